@@ -1,0 +1,122 @@
+# How Norvek's libraries, programs and tests are made. Every .cpp file in the folder of the calling
+# CMakeLists.txt, and in the folders below it, belongs to the target.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+
+# Libraries are looked for beside the program, so all of them share one folder.
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
+set(CMAKE_INSTALL_RPATH "$ORIGIN")
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+endif()
+
+set(NORVEK_SANITIZE "" CACHE STRING "Sanitizers to build with, as for -fsanitize")
+
+# Inline functions, templates and typeinfo would otherwise be merged between libraries, and one library's
+# statics would serve another.
+add_compile_options(-fvisibility=hidden -fvisibility-inlines-hidden -fno-gnu-unique)
+add_compile_options(-Wall -Wextra -Wpedantic -Werror -Wno-missing-field-initializers)
+if(CMAKE_BUILD_TYPE STREQUAL "Release")
+  add_compile_options(-Wno-restrict)  # g++ 12 warns about its own std::string
+endif()
+if(NORVEK_SANITIZE)
+  add_compile_options(-fsanitize=${NORVEK_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all
+                      -Wno-restrict -Wno-maybe-uninitialized)
+  add_link_options(-fsanitize=${NORVEK_SANITIZE})
+endif()
+
+include_directories(${CMAKE_SOURCE_DIR}/src)
+find_package(Threads REQUIRED)
+
+function(_norvek_sources out)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+  set(${out} ${sources} PARENT_SCOPE)
+endfunction()
+
+# Writes the target's four version numbers into its file, where platform::file_version finds them.
+function(_norvek_version target version)
+  string(REPLACE "." ", " numbers ${version})
+  set(VERSION_NUMBERS ${numbers})
+  set(source ${CMAKE_CURRENT_BINARY_DIR}/${target}_version.cpp)
+  configure_file(${CMAKE_SOURCE_DIR}/cmake/version_note.cpp.in ${source} @ONLY)
+  target_sources(${target} PRIVATE ${source})
+endfunction()
+
+# Exports only what matches the patterns given (names as the linker sees them).
+function(_norvek_exports target)
+  list(JOIN ARGN "; " exports)
+  set(script ${CMAKE_CURRENT_BINARY_DIR}/${target}.exports)
+  file(CONFIGURE OUTPUT ${script} CONTENT "{ global: @exports@; local: *; };\n" @ONLY)
+  target_link_options(${target} PRIVATE "LINKER:--version-script=${script}")
+  set_property(TARGET ${target} APPEND PROPERTY LINK_DEPENDS ${script})
+endfunction()
+
+# norvek_plugin(corvale FILE Corvale.dll [VERSION a.b.c.d] [EXPORTS name...] [LINK library...])
+#
+# Makes the shared library FILE. Its sources are compiled once, into corvale_objects, which the library and its
+# test program both link. They live in a namespace of the target's name. Without EXPORTS the library exports the
+# four functions of a plug-in.
+function(norvek_plugin target)
+  cmake_parse_arguments(arg "" "FILE;VERSION" "EXPORTS;LINK" ${ARGN})
+  if(NOT arg_VERSION)
+    set(arg_VERSION ${PROJECT_VERSION})
+  endif()
+  if(NOT arg_EXPORTS)
+    set(arg_EXPORTS DllGetClassObject DllCanUnloadNow DllRegisterServer DllUnregisterServer)
+  endif()
+  _norvek_sources(sources)
+  add_library(${target}_objects OBJECT ${sources})
+  target_link_libraries(${target}_objects PUBLIC ${arg_LINK})
+  add_library(${target} SHARED)
+  target_link_libraries(${target} PRIVATE ${target}_objects)
+  set_target_properties(${target} PROPERTIES PREFIX "" OUTPUT_NAME ${arg_FILE} SUFFIX "" LINKER_LANGUAGE CXX)
+  _norvek_version(${target} ${arg_VERSION})
+  _norvek_exports(${target} ${arg_EXPORTS})
+endfunction()
+
+# The heap of the whole process must stand ahead of the C++ library. Under the sanitizers their own serves.
+function(_norvek_heap target)
+  if(TARGET yemmet AND NOT NORVEK_SANITIZE)
+    target_link_libraries(${target} PRIVATE yemmet)
+  endif()
+endfunction()
+
+# norvek_program(norvek [FILE Norvek] [VERSION a.b.c.d] [LINK library...])
+function(norvek_program target)
+  cmake_parse_arguments(arg "" "FILE;VERSION" "LINK" ${ARGN})
+  if(NOT arg_VERSION)
+    set(arg_VERSION ${PROJECT_VERSION})
+  endif()
+  _norvek_sources(sources)
+  add_executable(${target} ${sources})
+  _norvek_heap(${target})
+  target_link_libraries(${target} PRIVATE ${arg_LINK})
+  if(arg_FILE)
+    set_target_properties(${target} PROPERTIES OUTPUT_NAME ${arg_FILE})
+  endif()
+  _norvek_version(${target} ${arg_VERSION})
+endfunction()
+
+# norvek_test(platform_tests [LINK library...] [NEEDS target...])
+#
+# One test program for one library, run by ctest as one test. NEEDS names what it loads while it runs.
+function(norvek_test target)
+  cmake_parse_arguments(arg "" "" "LINK;NEEDS" ${ARGN})
+  _norvek_sources(sources)
+  add_executable(${target} ${sources})
+  _norvek_heap(${target})
+  target_link_libraries(${target} PRIVATE ${arg_LINK} test_support)
+  if(arg_NEEDS)
+    add_dependencies(${target} ${arg_NEEDS})
+  endif()
+  add_test(NAME ${target} COMMAND ${target})
+  set_tests_properties(${target} PROPERTIES TIMEOUT 300)
+endfunction()

@@ -1,0 +1,126 @@
+// The making of COM objects and class factories. All state here belongs to the library that includes it.
+#pragma once
+
+#include "interfaces/com_ptr.h"
+
+#include <atomic>
+#include <mutex>
+#include <new>
+#include <span>
+
+namespace platform {
+
+// How many objects and locks keep this library loaded; DllCanUnloadNow looks at nothing else.
+inline std::atomic<std::int32_t> library_locks{0};
+
+class library_lock {
+public:
+    library_lock() { ++library_locks; }
+    library_lock(const library_lock&) : library_lock() {}
+    library_lock& operator=(const library_lock&) = default;
+    ~library_lock() { --library_locks; }
+};
+
+// A counted object that answers the interfaces given. It is made by make_object and deletes itself with its last
+// reference.
+template <class First, class... More>
+class com_object : public First, public More... {
+public:
+    com_object() = default;
+    com_object(const com_object&) = delete;
+    com_object& operator=(const com_object&) = delete;
+
+    HRESULT QueryInterface(const guid& id, void** out) override {
+        if (!out) return E_POINTER;
+        *out = id == IUnknown::iid ? static_cast<First*>(this) : face<First, More...>(id);
+        if (!*out) *out = other_face(id);
+        if (!*out) return E_NOINTERFACE;
+        AddRef();
+        return S_OK;
+    }
+    std::uint32_t AddRef() override { return ++references_; }
+    std::uint32_t Release() override {
+        const std::uint32_t left = --references_;
+        if (left == 0) {
+            references_ = 1; // whoever refers to the object while it dies must not delete it again
+            delete this;
+        }
+        return left;
+    }
+
+protected:
+    virtual ~com_object() = default;
+
+    // For further ids that one of the faces answers too.
+    virtual void* other_face(const guid&) { return nullptr; }
+
+    mutable std::recursive_mutex lock_; // callbacks run under it
+
+private:
+    template <class I, class... Rest>
+    void* face(const guid& id) {
+        if (id == I::iid) return static_cast<I*>(this);
+        if constexpr (sizeof...(Rest) > 0) return face<Rest...>(id);
+        return nullptr;
+    }
+
+    std::atomic<std::uint32_t> references_{0};
+    library_lock hold_;
+};
+
+template <class T, class... Args>
+com_ptr<T> make_object(Args&&... args) {
+    return com_ptr<T>(new T(std::forward<Args>(args)...));
+}
+
+// One class that a library hands out.
+struct class_entry {
+    guid class_id;
+    HRESULT (*create)(const guid& id, void** out);
+};
+
+// The usual `create` of a class made without arguments.
+template <class T>
+HRESULT create_object(const guid& id, void** out) {
+    try {
+        return make_object<T>()->QueryInterface(id, out);
+    } catch (const std::bad_alloc&) {
+        return E_OUTOFMEMORY;
+    } catch (...) {
+        return E_FAIL;
+    }
+}
+
+class class_factory final : public com_object<IClassFactory> {
+public:
+    explicit class_factory(const class_entry& made) : made_(made) {}
+
+    HRESULT CreateInstance(IUnknown* outer, const guid& id, void** out) override {
+        if (!out) return E_POINTER;
+        *out = nullptr;
+        return outer ? CLASS_E_NOAGGREGATION : made_.create(id, out);
+    }
+    HRESULT LockServer(std::int32_t lock) override {
+        library_locks += lock ? 1 : -1;
+        return S_OK;
+    }
+
+private:
+    class_entry made_;
+};
+
+// What DllGetClassObject does with its library's table.
+inline HRESULT get_class_object(std::span<const class_entry> classes, const guid& class_id, const guid& id,
+                                void** out) {
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    for (const class_entry& entry : classes)
+        if (entry.class_id == class_id) return make_object<class_factory>(entry)->QueryInterface(id, out);
+    return CLASS_E_CLASSNOTAVAILABLE;
+}
+
+inline HRESULT can_unload_now() {
+    return library_locks == 0 ? S_OK : S_FALSE;
+}
+
+} // namespace platform

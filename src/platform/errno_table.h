@@ -1,0 +1,15 @@
+// The one place where errno turns into the system's error numbers. For this layer's own sources only.
+#pragma once
+
+#include <cstdint>
+
+namespace platform {
+
+std::uint32_t file_error(int errno_value);
+std::uint32_t socket_error(int errno_value);
+
+// Leaves the number for the current errno in last_error() and returns false.
+bool fail_with_file_error();
+bool fail_with_socket_error();
+
+} // namespace platform
