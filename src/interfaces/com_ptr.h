@@ -2,6 +2,7 @@
 
 #include "interfaces/unknown.h"
 
+#include <concepts>
 #include <utility>
 
 // Holds one reference to an object for as long as it lives.
@@ -15,8 +16,7 @@ public:
     }
     com_ptr(const com_ptr& other) : com_ptr(other.object_) {}
     com_ptr(com_ptr&& other) noexcept : object_(other.detach()) {}
-    template <class U>
-        requires std::convertible_to<U*, T*>
+    template <std::derived_from<T> U>
     com_ptr(const com_ptr<U>& other) : com_ptr(static_cast<T*>(other.get())) {}
     ~com_ptr() {
         if (object_) object_->Release();

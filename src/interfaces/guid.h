@@ -36,7 +36,8 @@ constexpr bool parse_guid(std::string_view text, guid& out) {
         bytes[digits / 2] = static_cast<std::uint8_t>(bytes[digits / 2] << 4 | value);
         ++digits;
     }
-    out.data1 = std::uint32_t{bytes[0]} << 24 | std::uint32_t{bytes[1]} << 16 | std::uint32_t{bytes[2]} << 8 | bytes[3];
+    out.data1 = std::uint32_t{bytes[0]} << 24 | std::uint32_t{bytes[1]} << 16 | std::uint32_t{bytes[2]} << 8 |
+                bytes[3];
     out.data2 = static_cast<std::uint16_t>(bytes[4] << 8 | bytes[5]);
     out.data3 = static_cast<std::uint16_t>(bytes[6] << 8 | bytes[7]);
     for (std::size_t i = 0; i < 8; ++i) out.data4[i] = bytes[8 + i];

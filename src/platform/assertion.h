@@ -5,8 +5,8 @@
 
 namespace platform {
 
-// Sees the text of a failed assertion before the process ends. It is a crash reporter's hook: it must not count
-// on the heap or on any lock.
+// Sees the text of a failed assertion before the process ends. It is a crash reporter's hook: it must not
+// count on the heap or on any lock.
 using crash_filter = void (*)(const char* text);
 
 // Returns the filter that was there before.

@@ -5,8 +5,8 @@
 
 namespace platform {
 
-// Milliseconds since start. The count begins at one hour, so that code which compares a tick with 0, or with a
-// moment before the start, is right from the first call on. The short form wraps every 49 days.
+// Milliseconds since start. The count begins at one hour, so that code which compares a tick with 0, or with
+// a moment before the start, is right from the first call on. The short form wraps every 49 days.
 std::uint64_t tick64();
 std::uint32_t tick();
 

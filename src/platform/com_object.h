@@ -21,8 +21,8 @@ public:
     ~library_lock() { --library_locks; }
 };
 
-// A counted object that answers the interfaces given. It is made by make_object and deletes itself with its last
-// reference.
+// A counted object that answers the interfaces given. It is made by make_object and deletes itself with its
+// last reference.
 template <class First, class... More>
 class com_object : public First, public More... {
 public:

@@ -6,8 +6,8 @@
 
 namespace platform {
 
-// The id of an event, thread, timer, file or socket. An id is never handed out again: one that stays behind in
-// a queue, a map or a timer after its object was closed finds nothing, and never somebody else's object.
+// The id of an event, thread, timer, file or socket. An id is never handed out again: one that stays behind
+// in a queue, a map or a timer after its object was closed finds nothing, and never somebody else's object.
 enum class handle : std::intptr_t { none = 0 };
 
 // Takes the id back. The object itself goes when nothing that waits on it or runs on it needs it any more.

@@ -21,8 +21,8 @@ class waitable : public object {
 public:
     virtual int descriptor() const = 0;
 
-    // Whether the object is signalled. An event that resets itself, or a timer, is cleared by it, so of several
-    // waiters only one gets true.
+    // Whether the object is signalled. An event that resets itself, or a timer, is cleared by it, so of
+    // several waiters only one gets true.
     virtual bool take_signal() = 0;
 };
 

@@ -15,7 +15,7 @@ inline constexpr std::uint32_t infinite = 0xFFFFFFFF;
 enum class reset { manual, automatic };
 
 unique_handle create_event(reset mode, bool set = false);
-bool set_event(handle event);   // from any thread; setting a set event changes nothing
+bool set_event(handle event); // from any thread; setting a set event changes nothing
 bool reset_event(handle event);
 
 // Runs the body on a thread of its own. The handle is signalled once the thread has ended, and stays so.
@@ -37,8 +37,8 @@ struct wait_result {
     std::size_t index; // of the object that was signalled
 };
 
-// Waits until one of up to 64 objects is signalled: the first in the list wins when several are. Fails at once,
-// with the reason in last_error(), when an id names nothing that can be waited for.
+// Waits until one of up to 64 objects is signalled: the first in the list wins when several are. Fails at
+// once, with the reason in last_error(), when an id names nothing that can be waited for.
 wait_result wait_any(std::span<const handle> objects, std::uint32_t milliseconds = infinite);
 wait_status wait(handle object, std::uint32_t milliseconds = infinite);
 

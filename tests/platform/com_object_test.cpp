@@ -40,7 +40,8 @@ TEST(com_object, answers_its_interfaces_with_one_identity) {
 
 TEST(com_object, keeps_its_library_loaded_while_it_lives) {
     com_ptr<IClassFactory> factory;
-    ASSERT_EQ(platform::get_class_object(classes, parrot_class, IClassFactory::iid, factory.out_void()), S_OK);
+    ASSERT_EQ(platform::get_class_object(classes, parrot_class, IClassFactory::iid, factory.out_void()),
+              S_OK);
     com_ptr<ISpeaker> made;
     ASSERT_EQ(factory->CreateInstance(nullptr, ISpeaker::iid, made.out_void()), S_OK);
     factory = nullptr;
@@ -56,8 +57,9 @@ TEST(guid, reads_only_the_registry_form) {
     guid parsed;
     EXPECT_TRUE(parse_guid("{00000000-0000-0000-c000-000000000046}", parsed));
     EXPECT_EQ(parsed, IUnknown::iid);
-    for (const char* text : {"", "00000000-0000-0000-C000-000000000046", "{00000000-0000-0000-C000-00000000004}",
-                             "{00000000-0000-0000-C000-00000000004G}", "{00000000 0000-0000-C000-000000000046}"})
+    for (const char* text :
+         {"", "00000000-0000-0000-C000-000000000046", "{00000000-0000-0000-C000-00000000004}",
+          "{00000000-0000-0000-C000-00000000004G}", "{00000000 0000-0000-C000-000000000046}"})
         EXPECT_FALSE(parse_guid(text, parsed)) << text;
 }
 
