@@ -1,0 +1,36 @@
+// Facts about the machine and its user.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace platform {
+
+struct system_version {
+    std::uint32_t major, minor, build, platform_id;
+    std::uint16_t service_pack_major, service_pack_minor;
+    std::string_view service_pack;
+    bool workstation;
+};
+
+// What the system takes its ground for, and tells its servers, on every machine.
+inline constexpr system_version this_system{6, 1, 7601, 2, 1, 0, "Service Pack 1", true};
+
+std::uint64_t physical_memory(); // in bytes
+
+struct screen_size {
+    std::uint32_t width, height;
+};
+
+screen_size primary_screen(); // 0 by 0 without one
+
+// The number of the user's language and country, such as 1033 for American English and 2052 for the Chinese
+// of the mainland.
+std::uint16_t language_id();
+
+std::optional<std::string> user_name();
+std::optional<std::string> host_name();
+
+} // namespace platform
