@@ -1,0 +1,10 @@
+#pragma once
+
+#include "interfaces/asyn_io_device.h"
+
+struct IAsynIcmpSocket : IAsynIoDevice {
+    static constexpr guid iid = "{2D7B9AE9-C33A-4D98-B738-596F82044993}"_guid;
+
+    virtual HRESULT Open() = 0;
+    virtual HRESULT SetTtl(std::uint32_t ttl) = 0;
+};

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "interfaces/unknown.h"
+
+struct IAsynIoOperation;
+
+// What every device offers. A request that cannot be started ends like any other: through its operation.
+struct IAsynIoDevice : IUnknown {
+    static constexpr guid iid = "{EC5D0247-5709-4F6E-9644-3C40C3429733}"_guid;
+
+    virtual HRESULT Read(IAsynIoOperation* operation) = 0;
+    virtual HRESULT Write(IAsynIoOperation* operation) = 0;
+    virtual HRESULT ReadComplete(IAsynIoOperation* operation) = 0; // until the whole window is filled
+    virtual HRESULT WriteComplete(IAsynIoOperation* operation) = 0;
+    virtual HRESULT Close() = 0;
+};

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "interfaces/unknown.h"
+
+// One asynchronous request with its buffer and its result, used again for the next request. A device refuses
+// it while a request is under way, and as long as its parameter is -1.
+struct IAsynIoOperation : IUnknown {
+    static constexpr guid iid = "{1A885E07-1A92-4235-B303-35B837741CAD}"_guid;
+
+    virtual HRESULT SetOpParam(std::intptr_t param) = 0;
+    virtual HRESULT GetOpParam(std::intptr_t* param) = 0;
+    virtual HRESULT SetIoResult(std::int32_t error, std::uint32_t bytes) = 0;
+    virtual HRESULT GetIoResult(std::int32_t* error, std::uint32_t* bytes) = 0;
+    virtual HRESULT SetOpObject(IUnknown* object) = 0;
+    virtual HRESULT GetOpObject(IUnknown** object) = 0;
+    virtual HRESULT NewOpBuffer(std::uint32_t size) = 0;
+    virtual HRESULT GetOpBuffer(char** data, std::uint32_t* size) = 0;
+    virtual HRESULT FreeOpBuffer() = 0;
+    virtual HRESULT SetOpBufferRange(std::uint32_t offset, std::uint32_t length) = 0;
+    virtual HRESULT GetOpBufferRange(std::uint32_t* offset, std::uint32_t* length) = 0;
+    virtual HRESULT SetOpPosition(std::uint32_t low, std::uint32_t high) = 0;
+    virtual HRESULT GetOpPosition(std::uint64_t* position) = 0;
+    virtual HRESULT SetPeerAddress(std::uint32_t address, std::uint16_t port) = 0; // address in network order
+    virtual HRESULT GetPeerAddress(std::uint32_t* address, std::uint16_t* port) = 0;
+    virtual HRESULT Detach() = 0; // its sink hears of it no more
+};
+
+// An operation that moves a list of pages: each segment is the address of one slip.
+struct IAsynFileScatterOperation : IAsynIoOperation {
+    static constexpr guid iid = "{B903C91F-F78D-49C5-830C-CBFE810AD15A}"_guid;
+
+    virtual HRESULT SetSegmentCount(std::uint32_t count) = 0;
+    virtual HRESULT GetSegments(std::uint32_t* count, void*** segments) = 0;
+    virtual HRESULT SetCurrentSegment(std::uint32_t index) = 0;
+    virtual HRESULT GetCurrentSegment(std::uint32_t* index) = 0;
+};

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "interfaces/asyn_io_device.h"
+
+// Addresses are in network order, ports in host order; either out argument may be null.
+struct IAsynUdpSocket : IAsynIoDevice {
+    static constexpr guid iid = "{2C94171F-82C0-4CCB-A883-76E29C6AEAE2}"_guid;
+
+    virtual HRESULT Bind(std::uint16_t port) = 0;
+    virtual HRESULT GetLocalAddress(std::uint32_t* address, std::uint16_t* port) = 0;
+};
+
+struct IAsynUdpSocket2 : IAsynIoDevice {
+    static constexpr guid iid = "{3CB9675F-E70D-4C01-BAD9-E1A150E1839E}"_guid;
+
+    virtual HRESULT BindAsync(std::uint32_t address, std::uint16_t port, IAsynIoOperation* operation) = 0;
+    virtual HRESULT GetLocalAddress(std::uint32_t* address, std::uint16_t* port) = 0;
+};

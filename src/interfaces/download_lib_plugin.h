@@ -1,0 +1,16 @@
+#pragma once
+
+#include "interfaces/unknown.h"
+
+struct IDownloadLib;
+
+// What the host sees of a plug-in. Load and Unload run on the frame thread, and in Unload nothing is
+// delivered there any more.
+struct IDownloadLibPlugin : IUnknown {
+    static constexpr guid iid = "{D2D3CA33-E582-49E9-83D8-A7CBAC3BB187}"_guid;
+
+    virtual HRESULT GetPluginFlags(std::uint32_t* flags) = 0;
+    virtual HRESULT Load(IDownloadLib* host) = 0;
+    virtual HRESULT Unload() = 0;
+    virtual HRESULT CanStayResident() = 0;
+};

@@ -1,0 +1,8 @@
+#pragma once
+
+#include "interfaces/stat_dat.h"
+
+// What the tracker agent was told to remember; written to disk only by Save.
+struct IPeerConf : IStatDat2 {
+    static constexpr guid iid = "{56244646-7889-4954-9991-7D05B3D8FC4E}"_guid;
+};
