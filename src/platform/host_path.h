@@ -1,0 +1,73 @@
+// The real files behind our paths. For this layer's own sources only.
+#pragma once
+
+#include <fcntl.h>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <utility>
+
+namespace platform {
+
+// A descriptor that is closed at the end of its life.
+class unique_descriptor {
+public:
+    unique_descriptor() = default;
+    explicit unique_descriptor(int descriptor) : descriptor_(descriptor) {}
+    unique_descriptor(unique_descriptor&& other) noexcept
+        : descriptor_(std::exchange(other.descriptor_, -1)) {}
+    unique_descriptor& operator=(unique_descriptor&& other) noexcept {
+        std::swap(descriptor_, other.descriptor_);
+        return *this;
+    }
+    ~unique_descriptor() {
+        if (descriptor_ >= 0) ::close(descriptor_);
+    }
+
+    int get() const { return descriptor_; }
+    explicit operator bool() const { return descriptor_ >= 0; }
+    int release() { return std::exchange(descriptor_, -1); }
+
+private:
+    int descriptor_ = -1;
+};
+
+// Where a path leads: an existing file or folder, or the free place for one in a folder that exists. It is
+// given as the calls that end in "at" take it, because a path may be longer than the kernel allows in one
+// piece:
+//
+//     const auto place = locate(path);
+//     if (!place) return false;
+//     if (mkdirat(place->folder(), place->name(), 0777) != 0) return fail_with_file_error();
+class host_path {
+public:
+    int folder() const { return folder_ ? folder_.get() : AT_FDCWD; }
+    const char* name() const { return name_.c_str(); }
+
+    bool exists() const { return exists_; }
+    const struct ::statx& status() const { return status_; } // of an existing one; links are not followed
+
+    // The name with its last part as the caller wrote it, which differs from `name` when the file was found
+    // in another case.
+    const char* written_name() const { return written_name_.empty() ? name() : written_name_.c_str(); }
+
+    // Whether both are one file, at most with its own name in another case: a move between them goes through,
+    // from `name` to `written_name`.
+    bool is_same_entry(const host_path& other) const;
+
+private:
+    friend std::optional<host_path> locate(std::string_view path);
+
+    unique_descriptor folder_;
+    std::string name_;
+    std::string written_name_;
+    bool exists_ = false;
+    struct ::statx status_ {};
+};
+
+// Nothing, with path_not_found as the last error, when the folder above is missing.
+std::optional<host_path> locate(std::string_view path);
+
+} // namespace platform
