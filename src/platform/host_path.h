@@ -1,38 +1,15 @@
 // The real files behind our paths. For this layer's own sources only.
 #pragma once
 
+#include "platform/descriptor.h"
+
 #include <fcntl.h>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <sys/stat.h>
-#include <unistd.h>
-#include <utility>
 
 namespace platform {
-
-// A descriptor that is closed at the end of its life.
-class unique_descriptor {
-public:
-    unique_descriptor() = default;
-    explicit unique_descriptor(int descriptor) : descriptor_(descriptor) {}
-    unique_descriptor(unique_descriptor&& other) noexcept
-        : descriptor_(std::exchange(other.descriptor_, -1)) {}
-    unique_descriptor& operator=(unique_descriptor&& other) noexcept {
-        std::swap(descriptor_, other.descriptor_);
-        return *this;
-    }
-    ~unique_descriptor() {
-        if (descriptor_ >= 0) ::close(descriptor_);
-    }
-
-    int get() const { return descriptor_; }
-    explicit operator bool() const { return descriptor_ >= 0; }
-    int release() { return std::exchange(descriptor_, -1); }
-
-private:
-    int descriptor_ = -1;
-};
 
 // Where a path leads: an existing file or folder, or the free place for one in a folder that exists. It is
 // given as the calls that end in "at" take it, because a path may be longer than the kernel allows in one

@@ -1,0 +1,32 @@
+// What the kernel knows an open file, socket, event or timer by. For this layer's own sources only.
+#pragma once
+
+#include <unistd.h>
+#include <utility>
+
+namespace platform {
+
+// A descriptor that is closed at the end of its life.
+class unique_descriptor {
+public:
+    unique_descriptor() = default;
+    explicit unique_descriptor(int descriptor) : descriptor_(descriptor) {}
+    unique_descriptor(unique_descriptor&& other) noexcept
+        : descriptor_(std::exchange(other.descriptor_, -1)) {}
+    unique_descriptor& operator=(unique_descriptor&& other) noexcept {
+        std::swap(descriptor_, other.descriptor_);
+        return *this;
+    }
+    ~unique_descriptor() {
+        if (descriptor_ >= 0) ::close(descriptor_);
+    }
+
+    int get() const { return descriptor_; }
+    explicit operator bool() const { return descriptor_ >= 0; }
+    int release() { return std::exchange(descriptor_, -1); }
+
+private:
+    int descriptor_ = -1;
+};
+
+} // namespace platform
