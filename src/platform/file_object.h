@@ -1,0 +1,53 @@
+// What stands behind a file's handle. For this layer's own sources only.
+#pragma once
+
+#include "platform/descriptor.h"
+#include "platform/file.h"
+#include "platform/object_table.h"
+#include "platform/share_table.h"
+
+#include <mutex>
+#include <shared_mutex>
+
+namespace platform {
+
+// How a transfer ended. The bytes that were moved before an error count.
+struct transfer_result {
+    std::uint32_t error;
+    std::size_t bytes;
+};
+
+// An open file. Its transfers run on any number of threads at once. Closing it, and changing its length, wait
+// until those that run have ended; those that come after the closing end with operation_aborted.
+// Nothing here touches last_error().
+class file_object final : public object {
+public:
+    // Takes over the descriptor when there is no error: sharing_violation, or file_not_found as share_claim
+    // says.
+    std::uint32_t open(unique_descriptor&& file, const open_options& how);
+    void on_close() override;
+
+    // A plain buffer is a list of one page.
+    transfer_result read(std::uint64_t position, const page_list& memory); // end_of_file when nothing is left
+    transfer_result write(std::uint64_t position, const page_list& memory); // everything, or an error
+    std::uint32_t flush();
+    std::uint32_t resize(std::uint64_t size);
+
+    int descriptor() const { return file_.get(); } // open for as long as the object lives
+
+private:
+    std::shared_lock<std::shared_mutex> join_transfers();
+    std::unique_lock<std::shared_mutex> wait_for_transfers();
+    std::uint32_t fill_gap(std::uint64_t position); // makes the file reach as far as the position
+
+    unique_descriptor file_;
+    unique_descriptor direct_; // goes past the system's cache; only for aligned transfers, and not everywhere
+    share_claim claim_;
+    std::uint32_t access_ = 0;
+    bool write_through_ = false;
+    bool closed_ = false;
+    std::mutex turn_; // held by who waits for the transfers to end, so that no new ones overtake
+    std::shared_mutex transfers_;
+};
+
+} // namespace platform
