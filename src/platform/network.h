@@ -27,8 +27,8 @@ std::vector<std::string> local_ipv4_addresses();
 // The addresses of the name servers, in the order in which they are to be asked.
 std::vector<std::string> dns_servers();
 
-// For tests: these servers instead, until the call is made with nothing.
-void replace_dns_servers(std::optional<std::vector<std::string>> servers);
+// For tests: the text of another resolv.conf to take them from, until the call is made with nothing.
+void replace_resolv_conf(std::optional<std::string> text);
 
 // The user's proxies as "http=host:port https=host:port ftp=host:port socks=host:port", only those that are
 // set.
