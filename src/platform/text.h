@@ -40,6 +40,9 @@ std::uint32_t detect_code_page(std::string_view text);
 constexpr char to_lower(char c) {
     return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
 }
+constexpr char16_t to_lower(char16_t c) {
+    return c >= u'A' && c <= u'Z' ? static_cast<char16_t>(c - u'A' + u'a') : c;
+}
 std::string to_lower(std::string_view text);
 int compare_ignoring_case(std::string_view a, std::string_view b); // as lower case, byte by byte
 bool equal_ignoring_case(std::string_view a, std::string_view b);

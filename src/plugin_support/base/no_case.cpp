@@ -1,0 +1,41 @@
+#include "plugin_support/base/no_case.h"
+
+#include "platform/text.h"
+
+#include <algorithm>
+
+namespace plugin_support {
+namespace {
+
+template <class Char>
+std::size_t find(std::basic_string_view<Char> text, std::basic_string_view<Char> needle) {
+    const auto found =
+        std::search(text.begin(), text.end(), needle.begin(), needle.end(),
+                    [](Char a, Char b) { return platform::to_lower(a) == platform::to_lower(b); });
+    return found == text.end() && !needle.empty() ? text.npos
+                                                  : static_cast<std::size_t>(found - text.begin());
+}
+
+} // namespace
+
+std::size_t find_no_case(std::string_view text, std::string_view needle) {
+    return find(text, needle);
+}
+
+std::size_t find_no_case_w(std::u16string_view text, std::u16string_view needle) {
+    return find(text, needle);
+}
+
+bool equals_no_case(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && find(a, b) == 0;
+}
+
+bool equals_no_case_w(std::u16string_view a, std::u16string_view b) {
+    return a.size() == b.size() && find(a, b) == 0;
+}
+
+bool has_multibyte_chars(const void* bytes, std::uint32_t length) {
+    return bytes && platform::to_utf16({static_cast<const char*>(bytes), length}).size() < length;
+}
+
+} // namespace plugin_support
