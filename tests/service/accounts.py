@@ -1,0 +1,94 @@
+"""Accounts, and the sessions of their clients."""
+
+import hmac
+import secrets
+import struct
+import time
+from dataclasses import dataclass
+
+from wire import Refused, Result
+
+SESSIONS_KEPT = 100  # of one account; a client whose session is gone logs in again
+TOKEN_SECONDS = 600  # between the two steps of a log-in
+
+
+@dataclass(frozen=True)
+class Account:
+    id: int
+    key: bytes
+
+
+class Accounts:
+    def __init__(self, database):
+        self._database = database
+
+    def register(self, name, key):
+        if not 0 < len(name) <= 255 or len(key) != 16:
+            raise Refused(Result.MALFORMED, "account name or password digest has a wrong length")
+        with self._database as db:
+            # The id is all that an upload check says of its sender, so it must not be guessed.
+            account = secrets.randbelow(2 ** 63 - 1) + 1
+            taken = db.execute("SELECT 1 FROM accounts WHERE name = ?", (name,)).fetchone()
+            if taken:
+                raise Refused(Result.NAME_TAKEN)
+            db.execute("INSERT INTO accounts (id, name, key) VALUES (?, ?, ?)", (account, name, key))
+
+    def named(self, name):
+        return self._find("name", name)
+
+    def with_id(self, user_id):
+        # The wire has 64 bits without a sign, the database 64 with one.
+        return self._find("id", user_id if user_id < 2 ** 63 else 0)
+
+    def _find(self, column, value):
+        with self._database as db:
+            row = db.execute(f"SELECT id, key FROM accounts WHERE {column} = ?", (value,)).fetchone()
+        if not row:
+            raise Refused(Result.UNKNOWN_ACCOUNT, "unknown account")
+        return Account(*row)
+
+    def log_in_token(self, account):
+        """What the second step of a log-in must bring; needs no memory, so a restart between the two is no harm."""
+        return self._token(account, int(time.time()))
+
+    def open_session(self, account, token, peer_id):
+        started = int.from_bytes(token[:8], "big")
+        if not (hmac.compare_digest(token, self._token(account, started))
+                and 0 <= time.time() - started <= TOKEN_SECONDS):
+            raise Refused(Result.UNKNOWN_SESSION, "log-in token is unknown or too old")
+        session = secrets.token_bytes(16)
+        with self._database as db:
+            db.execute("INSERT INTO sessions (id, account, peer_id) VALUES (?, ?, ?)",
+                       (session, account.id, peer_id))
+            db.execute("DELETE FROM sessions WHERE number IN (SELECT number FROM sessions WHERE account = ?"
+                       " ORDER BY number DESC LIMIT -1 OFFSET ?)", (account.id, SESSIONS_KEPT))
+        return session
+
+    @staticmethod
+    def _token(account, started):
+        stamp = struct.pack(">Q", started)
+        return stamp + hmac.digest(account.key, stamp, "sha256")
+
+    def check_session(self, account, session):
+        self._expect_session("id", account, session)
+
+    def check_peer(self, account, peer_id):
+        """For the upload check, which carries no session: the client must have logged in to this account."""
+        self._expect_session("peer_id", account, peer_id)
+
+    def _expect_session(self, column, account, value):
+        with self._database as db:
+            if not db.execute(f"SELECT 1 FROM sessions WHERE account = ? AND {column} = ?",
+                              (account.id, value)).fetchone():
+                raise Refused(Result.UNKNOWN_SESSION, "unknown session")
+
+    def set_notice_address(self, session, address):
+        with self._database as db:
+            db.execute("UPDATE sessions SET host = ?, port = ? WHERE id = ?", (*(address or (None, None)), session))
+
+    def notice_addresses(self):
+        """The (session, user id, root version, address) of every client that asked for update notices."""
+        with self._database as db:
+            rows = db.execute("SELECT sessions.id, account, root_version, host, port FROM sessions"
+                              " JOIN accounts ON accounts.id = account WHERE host IS NOT NULL").fetchall()
+        return [(*row[:3], row[3:]) for row in rows]

@@ -1,0 +1,82 @@
+"""The database of the service: who has an account, what their folders hold, which chunks make up a file."""
+
+import sqlite3
+import threading
+
+SCHEMA = """
+CREATE TABLE IF NOT EXISTS ports (kind TEXT PRIMARY KEY, port INTEGER NOT NULL);
+
+CREATE TABLE IF NOT EXISTS accounts (
+    id INTEGER PRIMARY KEY,        -- the user id of the protocol
+    name BLOB NOT NULL UNIQUE,
+    key BLOB NOT NULL,             -- MD5 of the password; bodies are enciphered with it
+    root_version INTEGER NOT NULL DEFAULT 0,
+    used_space INTEGER NOT NULL DEFAULT 0);  -- the sizes of its entries, without the removed ones
+
+CREATE TABLE IF NOT EXISTS sessions (
+    number INTEGER PRIMARY KEY,    -- in the order of the log-ins
+    id BLOB NOT NULL UNIQUE,
+    account INTEGER NOT NULL REFERENCES accounts,
+    peer_id BLOB NOT NULL,         -- the client's, as its log-in named it
+    host TEXT, port INTEGER);      -- where its update notices go, once it has asked for them
+CREATE INDEX IF NOT EXISTS sessions_of_account ON sessions (account, peer_id);
+
+CREATE TABLE IF NOT EXISTS entries (
+    account INTEGER NOT NULL REFERENCES accounts,
+    key BLOB NOT NULL,             -- the path with A to Z folded
+    path BLOB NOT NULL,            -- the path as last committed
+    removed INTEGER NOT NULL,
+    directory INTEGER NOT NULL,
+    content_id BLOB NOT NULL,      -- of a removed file: the last one it had
+    size INTEGER NOT NULL,
+    version INTEGER NOT NULL,      -- the root version that brought this state
+    PRIMARY KEY (account, key)) WITHOUT ROWID;
+CREATE INDEX IF NOT EXISTS entries_by_version ON entries (account, version);
+CREATE INDEX IF NOT EXISTS entries_by_size ON entries (account, size) WHERE NOT removed;
+
+CREATE TABLE IF NOT EXISTS contents (
+    account INTEGER NOT NULL REFERENCES accounts,
+    id BLOB NOT NULL,
+    size INTEGER NOT NULL,
+    chunks BLOB NOT NULL,          -- the 20-byte hashes of its chunks, one after the other
+    PRIMARY KEY (account, id));
+"""
+
+
+class Database:
+    """`with database as db:` is one transaction, on disk when the block has ended and undone when it raises.
+
+    One thread at a time is inside. A block within a block belongs to the outer one's transaction.
+    """
+
+    def __init__(self, path):
+        self._lock = threading.RLock()
+        self._depth = 0
+        self._db = sqlite3.connect(path, isolation_level=None, check_same_thread=False)
+        self._db.execute("PRAGMA journal_mode=WAL")
+        self._db.execute("PRAGMA synchronous=FULL")
+        self._db.execute("PRAGMA foreign_keys=ON")
+        self._db.executescript(SCHEMA)
+
+    def __enter__(self):
+        self._lock.acquire()
+        if self._depth == 0:
+            try:
+                self._db.execute("BEGIN IMMEDIATE")
+            except BaseException:
+                self._lock.release()
+                raise
+        self._depth += 1
+        return self._db
+
+    def __exit__(self, kind, error, trace):
+        try:
+            self._depth -= 1
+            if self._depth == 0:
+                self._db.execute("ROLLBACK" if kind else "COMMIT")
+        finally:
+            self._lock.release()
+
+    def close(self):
+        with self._lock:
+            self._db.close()

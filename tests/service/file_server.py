@@ -1,0 +1,73 @@
+"""The file server: takes the chunks of changed files, and hands out files and ranges of them.
+
+Its requests carry the session with them: chunk uploads in their cookies, downloads in the query of their URL.
+"""
+
+import struct
+from urllib.parse import parse_qsl
+
+from contents import CHUNK, ChunkUpload
+from wire import Refused, Result
+
+
+class FileServer:
+    def __init__(self, accounts, tree, contents):
+        self._accounts = accounts
+        self._tree = tree
+        self._contents = contents
+
+    def store(self, cookies, data):
+        """One chunk, with what its cookies say about it."""
+        fields = dict(each.strip().split("=", 1) for each in cookies.split(";") if "=" in each)
+        account = self._account(fields)
+        upload = ChunkUpload(
+            content_id=_octets(fields, "gcid"), file_size=_number(fields, "filesize"),
+            chunk_count=_number(fields, "chunkCount"), index=_number(fields, "chunkIndex"),
+            position=_number(fields, "pos"), hash=_octets(fields, "chunkCid"),
+            length=_number(fields, "chunkLength"), data=data)
+        if not self._tree.could_take(account, upload.file_size):
+            raise Refused(Result.CHUNK_OVER_QUOTA)
+        self._contents.store_chunk(account, upload)
+
+    def find(self, query):
+        """The account and the content that a download asks for."""
+        fields = dict(parse_qsl(query, encoding="latin-1"))
+        account = self._account(fields)
+        content = self._contents.held(account, _octets(fields, "gcid"))
+        if content is None:
+            raise Refused(Result.CONTENT_MISSING)
+        return account, content
+
+    def pieces(self, account, content, start, end):
+        """Yields (open file, offset, count) for the bytes from start up to end."""
+        while start < end:
+            index, offset = divmod(start, CHUNK)
+            count = min(content.length_of(index) - offset, end - start)
+            with self._contents.open_chunk(account, content, index) as file:
+                yield file, offset, count
+            start += count
+
+    def _account(self, fields):
+        account = self._accounts.with_id(_number(fields, "userid"))
+        self._accounts.check_session(account, _octets(fields, "sessionid"))
+        return account
+
+
+def result_body(result):
+    """The answer to a chunk: a list of pairs, little-endian, with one pair in it."""
+    value = b"%d" % result
+    return struct.pack("<II6sI", 1, 6, b"result", len(value)) + value
+
+
+def _number(fields, name):
+    value = fields.get(name, "")
+    if not (value.isascii() and value.isdigit() and len(value) <= 20):
+        raise Refused(Result.MALFORMED, f"{name} is no number")
+    return int(value)
+
+
+def _octets(fields, name):
+    try:
+        return bytes.fromhex(fields.get(name, ""))
+    except ValueError as error:
+        raise Refused(Result.MALFORMED, f"{name} is not hexadecimal") from error

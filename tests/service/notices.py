@@ -1,0 +1,162 @@
+"""The UDP port of the service: clients keep a registration here, and are told when files of their account changed."""
+
+import logging
+import socket
+import struct
+import threading
+import time
+from dataclasses import dataclass
+
+import wire
+from wire import Reader, Refused, WireError, text
+
+KEEP_ALIVE, LOG_OUT, NOTICE_ANSWER = 10, 11, 12
+KEEP_ALIVE_ANSWER, NOTICE = 110, 112
+FORGOTTEN_AFTER = 300  # seconds without a sign of life; clients send one every 45
+LAST_PAUSE = 32  # seconds; a notice is repeated after 1, 2, 4, ... up to here, then the client's own pings must do
+TICK = 0.5
+
+log = logging.getLogger("notices")
+
+
+@dataclass
+class Client:
+    user_id: int
+    address: tuple
+    seen: float
+    notice: int = 0  # the number that waits for an answer
+    due: float = 0
+    pause: float = 0
+
+
+class Notices:
+    """Every client that keeps alive hears of each new root version of its account, until it answers."""
+
+    def __init__(self, port, accounts, switches):
+        self._accounts = accounts
+        self._switches = switches
+        self._socket = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+        self._socket.bind(("127.0.0.1", port))
+        self._socket.settimeout(TICK)
+        self._lock = threading.Lock()
+        # Files may have changed just before the service last ended. Who knows the root version ignores the notice.
+        self._clients = {session: Client(user_id, address, time.monotonic(), notice=root_version, pause=1)
+                         for session, user_id, root_version, address in accounts.notice_addresses()}
+
+    def announce(self, user_id, root_version):
+        now = time.monotonic()
+        with self._lock:
+            for client in self._clients.values():
+                if client.user_id == user_id:
+                    client.notice, client.pause = root_version, 1
+                    self._notify(client, now)
+
+    def serve(self):
+        while True:
+            try:
+                datagram, address = self._socket.recvfrom(2048)
+            except TimeoutError:
+                pass
+            else:
+                try:
+                    self._receive(datagram, address)
+                except (WireError, Refused) as error:
+                    log.warning("datagram: %s", error)
+            self._repeat(time.monotonic())
+
+    def _receive(self, datagram, address):
+        packet = read_datagram(datagram)
+        reader = Reader(wire.unseal(packet.body, packet.flags))
+        number = reader.u32() if packet.code == NOTICE_ANSWER else 0
+        session = reader.text()
+        reader.end()
+        self._accounts.check_session(self._accounts.with_id(packet.user_id), session)
+        if packet.code == KEEP_ALIVE:
+            self._keep(packet, session, address)
+        elif packet.code == LOG_OUT:
+            self._forget([session])
+        elif packet.code == NOTICE_ANSWER:
+            with self._lock:
+                client = self._clients.get(session)
+                if client and client.notice == number:
+                    client.notice = 0
+        else:
+            raise WireError(f"command {packet.code} came as a datagram")
+
+    def _keep(self, packet, session, address):
+        if self._switches.take("keep_alive", "drop") is not None:
+            return
+        with self._lock:
+            client = self._clients.get(session)
+            moved = client is None or client.address != address
+            if client is None:
+                client = self._clients[session] = Client(packet.user_id, address, 0)
+            client.address, client.seen = address, time.monotonic()
+        if moved:
+            self._accounts.set_notice_address(session, address)
+        self._send(KEEP_ALIVE_ANSWER, packet.user_id, b"\0", address, packet.sequence, packet.peer_id)
+
+    def _forget(self, sessions):
+        with self._lock:
+            for session in sessions:
+                self._clients.pop(session, None)
+        for session in sessions:
+            self._accounts.set_notice_address(session, None)
+
+    def _repeat(self, now):
+        with self._lock:
+            silent = [session for session, client in self._clients.items() if now - client.seen > FORGOTTEN_AFTER]
+            for client in self._clients.values():
+                if client.notice and now >= client.due:
+                    self._notify(client, now)
+        if silent:
+            self._forget(silent)
+
+    def _notify(self, client, now):
+        if self._switches.take("notice", "drop") is None:
+            self._send(NOTICE, client.user_id, struct.pack(">I", client.notice), client.address)
+        if client.pause > LAST_PAUSE:
+            client.notice = 0
+        client.due = now + client.pause
+        client.pause *= 2
+
+    def _send(self, code, user_id, body, address, sequence=0, peer_id=bytes(16)):
+        # With release id 0 a plain packet can never be taken for a scrambled one.
+        packet = wire.Packet(code, sequence, user_id, peer_id, 0, body, release_id=0).pack()
+        try:
+            self._socket.sendto(packet, address)
+        except OSError as error:
+            log.warning("datagram to %s: %s", address, error)
+
+
+def read_datagram(datagram):
+    """The packet in a datagram, which may be scrambled."""
+    try:
+        return wire.parse(datagram)
+    except WireError:
+        plain = unscramble(datagram)
+        if plain is None:
+            raise
+        return wire.parse(plain)
+
+
+def unscramble(datagram):
+    """What a client scrambled, or None when it did not.
+
+    The datagram begins with its own key of 9 or 10 bytes: the kind in the top three bits, random bytes, and two
+    check bytes. The key changes with every byte that it unlocks.
+    """
+    kind = datagram[0] >> 5 if datagram else 0
+    if kind not in (1, 2, 3) or len(datagram) < 10:
+        return None
+    length = 9 + (datagram[4] & 1)
+    key = bytearray(datagram[:length])
+    for at in (length - 2, length - 1):
+        if key[at] != (5 * key[at - 1] ^ 149 + 3 * at) & 0xFF:
+            return None
+    plain = bytearray()
+    for count, byte in enumerate(datagram[length:]):
+        at = count % length
+        key[at] ^= (key[(at + 1) % length] + 61) & 0xFF
+        plain.append((byte ^ key[at] if kind == 1 else byte - key[at] if kind == 2 else key[at] - byte) & 0xFF)
+    return bytes(plain)

@@ -1,0 +1,322 @@
+"""The storage service over the wire: accounts, files, changes, restarts, and input that no client sends."""
+
+import http.client
+import random
+import socket
+import struct
+import threading
+import unittest
+
+import wire
+from client import CHUNK, Client, NoticeLink, RunningService, content_id
+from wire import COMPRESSED, ENCIPHERED, text
+
+ADD, REMOVE = 1, 2
+NO_CONTENT = b"\xff" * 20
+
+
+def added(path, data):
+    return ADD, path, 0, b"", data
+
+
+def removed(path, old):
+    return REMOVE, path, 0, content_id(old), None
+
+
+class ServiceTest(unittest.TestCase):
+    def setUp(self):
+        self.service = RunningService()
+        self.addCleanup(self.service.close)
+
+    def client(self, name="anna", password=None, peer_id=b"0123456789ABCDEF"):
+        client = Client(self.service, name, password or f"password of {name}", peer_id)
+        self.addCleanup(client.close)
+        return client
+
+    def user(self, name="anna"):
+        client = self.client(name)
+        self.assertEqual(client.register(), (200, b'{"ERRNO": "0"}'))
+        self.assertEqual(client.log_in(), 0)
+        return client
+
+    def link(self, client):
+        link = NoticeLink(client)
+        self.addCleanup(link.close)
+        return link
+
+
+class Wire(unittest.TestCase):
+    def test_known_bytes(self):
+        """Made with other tools: the service must not be right by its own measure alone."""
+        key = bytes.fromhex("5ebe2294ecd0e0f08eab7690d2a6ee69")
+        sealed = bytes.fromhex("00000011" "9f2de9c5"
+                               "24f56aca14210aea88ae184e576bfcf7ef1a0c8207bd8a37ac7bd75d7c99e667")
+        self.assertEqual(wire.seal(b"seventeen bytes!!", ENCIPHERED, key), sealed)
+        self.assertEqual(wire.unseal(sealed, ENCIPHERED, key), b"seventeen bytes!!")
+        packet = wire.Packet(5, 0x01020304, 0x1112131415161718, b"0123456789ABCDEF", 2, b"xy", 0x0A0B0C0D)
+        self.assertEqual(packet.pack(), b"\x67\x05\x01\x02\x03\x04\x0a\x0b\x0c\x0d\x11\x12\x13\x14\x15\x16\x17\x18"
+                                        b"0123456789ABCDEF\x02\x00\x00\x00\x02xy")
+
+
+class LogIn(ServiceTest):
+    def test_who_gets_in(self):
+        anna = self.user()
+        self.assertEqual(self.client().register()[1], b'{"ERRNO": "10201"}')
+        self.assertEqual(self.client("nobody").log_in(), 10211)
+        with self.assertRaisesRegex(wire.WireError, "checksum"):
+            self.client("anna", "guess").log_in()
+        self.assertEqual(self.service.request("GET", "/interface/client/ephone.php?ephone=anna")[0], 200)
+
+        answer, reader = anna.command(4, text(anna.session))
+        self.assertEqual((answer, len(reader.text())), (0, 32))
+        stranger = self.user("boris")
+        stranger.session = anna.session
+        self.assertEqual(stranger.ping(), 10301)
+        stranger.user_id = anna.user_id
+        answer = wire.parse(stranger.exchange(stranger.packet(5, text(anna.session) + bytes(4))))
+        self.assertEqual((answer.flags, answer.body), (0, struct.pack(">H", 10211)))
+        self.assertEqual(anna.command(5, text(anna.session) + bytes(4), 0)[0], 10211)  # in clear
+        anna.peer_id = b"another computer"  # which never logged in
+        self.assertEqual(anna.check(b"x"), 10301)
+
+    def test_bare_commands(self):
+        anna = self.user()
+        with socket.create_connection(("127.0.0.1", self.service.port), 30) as connection:
+            stream = connection.makefile("rb")
+            for _ in range(2):
+                connection.sendall(anna.packet(5, text(anna.session) + bytes(4)))
+                header = stream.read(39)
+                answer = header + stream.read(struct.unpack(">I", header[35:])[0])
+                self.assertEqual(anna.read(5, answer)[0], 0)
+            stream.close()
+
+
+class Files(ServiceTest):
+    def test_two_accounts_and_hundreds_of_files(self):
+        anna, boris = self.user("anna"), self.user("boris")
+        second = self.client("anna", peer_id=b"FEDCBA9876543210")
+        self.assertEqual(second.log_in(), 0)
+
+        files = {f"/docs/Ordner {n % 7}/файл {n}.txt": b"text %d " % n * n for n in range(300)}
+        anna.upload(*filter(None, files.values()))
+        entries = [added(path, data) for path, data in files.items()]
+        entries += [(ADD, f"/docs/Ordner {n}", 1, NO_CONTENT, b"") for n in range(7)] + [(ADD, "/docs", 1, b"", b"")]
+        for at in range(0, len(entries), 250):
+            self.assertEqual(set(anna.commit(*entries[at:at + 250])), {0})
+
+        changes = second.update()
+        self.assertEqual(len(changes), 308)
+        self.assertEqual(changes["/docs"], (1, 1, NO_CONTENT, 0))
+        for path, data in files.items():
+            self.assertEqual(changes[path], (1, 0, content_id(data), len(data)))
+            if data:
+                self.assertEqual(second.download(content_id(data))[2], data)
+        self.assertEqual(second.space, anna.space)
+        self.assertEqual(second.space[1], sum(map(len, files.values())))
+
+        # The other account sees nothing of it, not even that the service has such contents.
+        data = files["/docs/Ordner 1/файл 8.txt"]
+        self.assertEqual(boris.update(), {})
+        self.assertEqual(boris.download(content_id(data))[0], 404)
+        self.assertEqual(boris.commit(added("/mine.txt", data)), [10905])
+        self.assertEqual(boris.check(data), [[0]])
+        boris.session = anna.session
+        self.assertEqual(boris.download(content_id(data))[0], 403)
+
+        # Back the other way: a change and a removal.
+        self.assertEqual(second.check(b"new text"), [[0]])
+        second.upload(b"new text")
+        path = "/docs/Ordner 1/файл 8.txt"
+        self.assertEqual(second.commit(added(path, b"new text"), removed("/docs/Ordner 2/файл 9.txt", b"text 9 " * 9)),
+                         [0, 0])
+        self.assertEqual(anna.update(), {path: (1, 0, content_id(b"new text"), 8),
+                                         "/docs/Ordner 2/файл 9.txt": (2, 0, content_id(b"text 9 " * 9), 63)})
+        self.assertEqual(anna.update(), {})
+
+    def test_what_a_commit_answers(self):
+        anna = self.user()
+        late = self.client()
+        late.log_in()
+        anna.upload(b"one", b"two")
+        old = content_id(b"one")
+        cases = [
+            ([added("/a/One.txt", b"one")], [0], 1),
+            ([added("/a/One.txt", b"one")], [0], 1),  # nothing new
+            ([added("/A/oNE.TXT", b"two"), added("/Ä", b""), added("/ä", b"")], [0, 0, 0], 2),
+            ([removed("/a/one.txt", b"one"), removed("/missing", b"one")], [10602, 0], 2),
+            ([added("/x", b"not uploaded"), added("/y", b"one")], [10905, 0], 3),
+            ([(ADD, "/a", 1, b"", b""), (REMOVE, "/a", 1, b"", None)], [0, 0], 4),  # leaves what is in it
+            ([(REMOVE, "/a/one.txt", 1, content_id(b"two"), None)], [10602], 4),  # is no folder
+            ([(ADD, path, 0, old, b"one") for path in ("/", "x", "/../x", "/x/", "/a\\b", "/a//b")], [10100] * 6, 4),
+            ([(3, "/y", 0, old, b"one")], [10100], 4),
+        ]
+        for entries, results, version in cases:
+            with self.subTest(entries=entries):
+                self.assertEqual(anna.commit(*entries), results)
+                self.assertEqual(anna.ping()[0], version)
+
+        self.assertEqual(late.commit(added("/late", b"one")), 10501)
+        self.assertEqual(set(late.update()), {"/A/oNE.TXT", "/Ä", "/ä", "/y", "/a"})
+        self.assertEqual(late.commit(added("/late", b"one")), [0])
+
+    def test_chunks_ranges_and_a_killed_service(self):
+        anna = self.user()
+        data = random.Random(1).randbytes(2 * CHUNK + 5000)
+        identity = content_id(data)
+        self.assertEqual(anna.upload_chunk(data, 0), 10905)  # before the upload check
+        self.assertEqual(anna.check(data), [[0, 1, 2]])
+        for wrong in ({"chunkIndex": 1}, {"chunkIndex": 9}, {"pos": 1}, {"chunkCid": "00" * 20}, {"filesize": 1},
+                      {"gcid": "../../../x"}, {"chunkLength": -1}):
+            self.assertEqual(anna.upload_chunk(data, 0, **wrong), 10100, wrong)
+        self.assertEqual(anna.upload_chunk(data, 1), 0)
+
+        url, port = anna.url, self.service.port
+        self.service.kill()
+        self.service.start()
+        self.assertEqual(self.service.port, port)
+        anna.connect()
+        self.assertEqual(anna.check(data), [[0, 2]])  # and the session is still good
+        self.assertEqual(anna.commit(added("/big", data)), [10905])
+        self.assertEqual([anna.upload_chunk(data, index) for index in (0, 2)], [0, 0])
+        self.assertEqual(anna.check(data), [[]])
+        self.assertEqual(anna.commit(added("/big", data)), [0])
+
+        self.service.kill()
+        self.service.start()
+        anna.connect()
+        anna.log_in()
+        self.assertEqual(anna.url, url)
+        self.assertTrue(url.endswith("?"))
+        anna.root_version = 0
+        self.assertEqual(anna.update(), {"/big": (1, 0, identity, len(data))})
+
+        size = len(data)
+        for wanted, status, start, end in (
+                (None, 200, 0, size), ("0-", 206, 0, size), ("5-5", 206, 5, 6), ("-10", 206, size - 10, size),
+                (f"{CHUNK - 3}-{2 * CHUNK + 3}", 206, CHUNK - 3, 2 * CHUNK + 4),
+                (f"{size - 1}-{size + 99}", 206, size - 1, size), ("9-3", 200, 0, size), ("0-1,5-6", 200, 0, size)):
+            with self.subTest(wanted=wanted):
+                answer = anna.download(identity, wanted, name="à\x85 \u0420".encode().replace(b" ", b"%20"))
+                self.assertEqual(answer[:2], (status, f"bytes {start}-{end - 1}/{size}" if status == 206 else None))
+                self.assertTrue(answer[2] == data[start:end])
+        self.assertEqual(anna.download(identity, f"{size}-"), (416, f"bytes */{size}", b""))
+        self.assertEqual(anna.download(identity, more="&pc=check_error")[2], bytes(4))
+        self.assertEqual(anna.download(b"x" * 20, more="&pc=check_error")[2], struct.pack(">I", 10905))
+
+    def test_many_clients_at_once(self):
+        self.user()
+        clients = [self.client(peer_id=b"%016d" % n) for n in range(10)]
+        failures = []
+
+        def work(number, client):
+            try:
+                client.log_in()
+                for round in range(5):
+                    data = b"%d %d" % (number, round)
+                    client.upload(data)
+                    while client.commit(added(f"/{number}/{round}", data)) == 10501:
+                        client.update()
+            except Exception as error:
+                failures.append(error)
+
+        threads = [threading.Thread(target=work, args=each) for each in enumerate(clients)]
+        for thread in threads:
+            thread.start()
+        for thread in threads:
+            thread.join()
+        self.assertEqual(failures, [])
+        reader = self.client()
+        reader.log_in()
+        self.assertEqual({path: change[2] for path, change in reader.update().items()},
+                         {f"/{n}/{r}": content_id(b"%d %d" % (n, r)) for n in range(10) for r in range(5)})
+        self.assertEqual(reader.root_version, 50)
+
+
+class Notice(ServiceTest):
+    def test_every_client_hears_of_changes_until_it_answers(self):
+        anna, boris = self.user("anna"), self.user("boris")
+        second = self.client(peer_id=b"FEDCBA9876543210")
+        second.log_in()
+        links = [self.link(client) for client in (anna, second, boris)]
+        for kind, link in enumerate(links, 1):
+            link.keep_alive(kind)
+        links[0].keep_alive()
+        links[0].keep_alive(3)
+
+        self.assertEqual(boris.commit((ADD, "/b", 1, b"", b"")), [0])
+        self.assertEqual(anna.commit((ADD, "/a", 1, b"", b"")), [0])
+        self.assertEqual(anna.commit((ADD, "/c", 1, b"", b"")), [0])
+        self.assertEqual([links[0].notice(), links[0].notice()], [1, 2])
+        links[0].answer(2)
+        self.assertEqual([links[1].notice() for _ in range(3)], [1, 2, 2])  # repeated
+        self.assertEqual(links[2].notice(), 1)
+
+        # After a restart the service still knows whom to tell.
+        self.service.kill()
+        self.service.start()
+        self.assertEqual(links[0].notice(), 2)
+        links[1].send(11, text(second.session))
+        links[0].answer(2)
+        links[0].keep_alive()
+        anna.connect()
+        anna.commit((ADD, "/d", 1, b"", b""))
+        self.assertEqual(links[0].notice(), 3)
+
+
+class Faults(ServiceTest):
+    def test_switches(self):
+        anna = self.user()
+        self.service.switch("ping error 10302 x1", "commit error 10501 x1", "update delay 1 x1")
+        self.assertEqual(anna.ping(), 10302)
+        self.assertEqual(anna.ping()[0], 0)
+        self.assertEqual(anna.commit((ADD, "/a", 1, b"", b"")), 10501)
+        self.assertEqual(anna.update(), {})
+
+        for line, version in (("commit drop x1", 0), ("commit cut 20 x1", 1)):
+            self.service.switch(line)
+            with self.assertRaises((http.client.HTTPException, ConnectionError)):
+                anna.commit((ADD, "/a", 1, b"", b""))
+            anna.connect()
+            self.assertEqual(anna.ping()[0], version)
+        with self.assertRaisesRegex(ValueError, "no such switch"):
+            self.service.switch("ping dance")
+
+    def test_quota(self):
+        anna = self.user()
+        anna.upload(b"12345678", b"abcdef", b"xyz")
+        self.service.switch("quota 10")
+        self.assertEqual(anna.ping(), (0, 10, 0))
+        self.assertEqual(anna.commit(added("/a", b"12345678"), added("/b", b"abcdef")), [0, 10801])
+        self.assertEqual(anna.commit(added("/a", b"abcdef"), added("/c", b"xyz")), [0, 0])
+        self.assertEqual(anna.space, (10, 9))
+        anna.check(b"12345678!")
+        self.assertEqual(anna.upload_chunk(b"12345678!", 0), 10803)
+        self.assertEqual(anna.check(b"1234567!"), [[0]])
+        self.assertEqual(anna.upload_chunk(b"1234567!", 0), 10803)
+        self.assertEqual(anna.upload_chunk(b"1234567", 0), 10905)
+
+    def test_mutated_input_harms_nobody(self):
+        anna = self.user()
+        packets = [anna.packet(5, text(anna.session) + bytes(4)), anna.packet(1, text(b"anna"), 0),
+                   anna.packet(6, text(anna.session) + bytes(4) + text(b"/") + b"\1", 0),
+                   anna.packet(7, text(anna.session) + text(b"") + b"\0\0\0\0\xff\xff\xff\xff", 3),
+                   anna.packet(9, b"\xff\xff\xff\xff", COMPRESSED),
+                   anna.packet(9, struct.pack(">I", 1) + text(b"\xff" * 999) + b"\xff" * 8 + text(b"") + b"\0\0\0\1"
+                               + b"\0\0\0\0" + text(b"\xff" * 999), COMPRESSED)]
+        chance = random.Random(2)
+        link = self.link(anna)
+        for _ in range(300):
+            packet = bytearray(chance.choice(packets))
+            for _ in range(chance.randrange(4)):
+                packet[chance.randrange(len(packet))] = chance.randrange(256)
+            packet = bytes(packet[:chance.choice((len(packet), chance.randrange(len(packet))))])
+            status, _ = self.service.request("POST", "/", packet)
+            self.assertIn(status, (200, 400))
+            link._socket.sendto(packet, ("127.0.0.1", self.service.udp_port))
+        link.keep_alive()
+        self.assertEqual(anna.ping()[0], 0)
+        self.assertNotIn("Traceback", self.service.log())
+
+
+if __name__ == "__main__":
+    unittest.main()

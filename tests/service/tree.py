@@ -1,0 +1,143 @@
+"""The folder of each account: its entries, and the root version that grows with every commit that changes one."""
+
+import logging
+from dataclasses import dataclass
+
+from contents import NO_CONTENT
+from wire import Refused, Result
+
+ADDED = 1  # or changed
+REMOVED = 2
+MAX_PATH = 32768
+
+log = logging.getLogger("commit")
+
+
+@dataclass(frozen=True)
+class Entry:
+    path: bytes
+    removed: bool
+    directory: bool
+    content_id: bytes
+    size: int
+
+
+@dataclass(frozen=True)
+class Change:
+    """One entry of a commit."""
+
+    action_id: bytes
+    action: int
+    directory: bool
+    path: bytes
+    old_content_id: bytes
+    content_id: bytes
+
+
+def path_key(path):
+    """The path with A to Z folded, which is what makes two paths the same entry."""
+    try:
+        path.decode()
+    except UnicodeDecodeError as error:
+        raise Refused(Result.MALFORMED, f"path is not UTF-8: {path!r}") from error
+    names = path.split(b"/")
+    if (names[0] or len(names) < 2 or not {b"", b".", b".."}.isdisjoint(names[1:])
+            or b"\\" in path or b"\0" in path or len(path) > MAX_PATH):
+        raise Refused(Result.MALFORMED, f"not a path inside the folder: {path[:200]!r}")
+    return path.lower()  # of bytes: folds A to Z only
+
+
+class Tree:
+    def __init__(self, database, contents, switches):
+        self._database = database
+        self._contents = contents
+        self._switches = switches
+
+    def root_version(self, account):
+        return self._totals(account)[0]
+
+    def used_space(self, account):
+        return self._totals(account)[1]
+
+    def _totals(self, account):
+        with self._database as db:
+            return db.execute("SELECT root_version, used_space FROM accounts WHERE id = ?", (account.id,)).fetchone()
+
+    def could_take(self, account, size):
+        """Whether a file of this size could be committed, at least in the place of the largest one."""
+        with self._database as db:
+            largest, = db.execute("SELECT ifnull(max(size), 0) FROM entries WHERE account = ? AND NOT removed",
+                                  (account.id,)).fetchone()
+            return self.used_space(account) - largest + size <= self._switches.quota
+
+    def changed_since(self, account, version):
+        """The latest state of every entry that changed after this root version."""
+        with self._database as db:
+            rows = db.execute("SELECT path, removed, directory, content_id, size FROM entries"
+                              " WHERE account = ? AND version > ? ORDER BY key", (account.id, version)).fetchall()
+        return [Entry(*row) for row in rows]
+
+    def commit(self, account, root_version, changes):
+        """Applies what can be applied; answers a result per change, and whether anything is different now."""
+        with self._database as db:
+            current, used = self._totals(account)
+            if root_version < current:
+                raise Refused(Result.OLD_ROOT_VERSION)
+            results, changed = [], False
+            for change in changes:
+                try:
+                    key, before, after = self._change(db, account, change, self._switches.quota - used)
+                except Refused as refusal:
+                    log.warning("%r: %d %s", change.path, refusal.result, refusal)
+                    results.append(refusal.result)
+                    continue
+                results.append(Result.OK)
+                if after != before:
+                    db.execute("INSERT OR REPLACE INTO entries VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
+                               (account.id, key, after.path, after.removed, after.directory, after.content_id,
+                                after.size, current + 1))
+                    used += _space(after) - _space(before)
+                    changed = True
+            if changed:
+                db.execute("UPDATE accounts SET root_version = ?, used_space = ? WHERE id = ?",
+                           (current + 1, used, account.id))
+        return results, changed
+
+    def _change(self, db, account, change, free):
+        """The key of the changed entry, and the entry before and after."""
+        forced = self._switches.take("entry", "error")
+        if forced:
+            raise Refused(forced)
+        key = path_key(change.path)
+        row = db.execute("SELECT path, removed, directory, content_id, size FROM entries"
+                         " WHERE account = ? AND key = ?", (account.id, key)).fetchone()
+        before = Entry(*row) if row else None
+        after = self._after_removal(before, change) if change.action == REMOVED else self._added(account, change)
+        grown = _space(after) - _space(before)
+        if grown > 0 and grown > free:
+            raise Refused(Result.NO_SPACE)
+        return key, before, after
+
+    @staticmethod
+    def _after_removal(before, change):
+        if before is None or before.removed:
+            return before
+        # A client may know no old content id of a folder.
+        same = change.old_content_id == before.content_id or before.directory and not change.old_content_id
+        if not same or change.directory != before.directory:
+            raise Refused(Result.STALE_REMOVAL)
+        return Entry(before.path, True, before.directory, before.content_id, before.size)
+
+    def _added(self, account, change):
+        if change.action != ADDED:
+            raise Refused(Result.MALFORMED, f"unknown action {change.action}")
+        if change.directory or change.content_id == NO_CONTENT:
+            return Entry(change.path, False, change.directory, NO_CONTENT, 0)
+        content = self._contents.held(account, change.content_id)
+        if content is None:
+            raise Refused(Result.CONTENT_MISSING)
+        return Entry(change.path, False, False, change.content_id, content.size)
+
+
+def _space(entry):
+    return entry.size if entry and not entry.removed else 0

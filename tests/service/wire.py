@@ -1,0 +1,177 @@
+"""The packets of the sync protocol: a header of 39 bytes, and a body that may be compressed and enciphered.
+
+Integers are big-endian; a text is its length in 32 bits and then its bytes. What does not keep to this is refused
+with a WireError that says what is wrong: whoever works on a client reads it in the service's log.
+"""
+
+import enum
+import struct
+import zlib
+from dataclasses import dataclass
+
+from cryptography.hazmat.primitives.ciphers import Cipher, algorithms, modes
+
+MAGIC = 0x67
+COMPRESSED = 1
+ENCIPHERED = 2
+MAX_BODY = 64 << 20  # of a body, as it travels and unpacked: the chunk list of a file of several terabytes
+
+HEADER = struct.Struct(">BBIIQ16sBI")  # magic, code, sequence, release id, user id, peer id, flags, body length
+
+
+class Result(enum.IntEnum):
+    """Results that clients act on, and MALFORMED for what no client should have sent."""
+
+    OK = 0
+    MALFORMED = 10100
+    NAME_TAKEN = 10201
+    UNKNOWN_ACCOUNT = 10211  # or its password is another one
+    UNKNOWN_SESSION = 10301  # the client logs in again
+    OLD_ROOT_VERSION = 10501
+    STALE_REMOVAL = 10602
+    NO_SPACE = 10801
+    CHUNK_OVER_QUOTA = 10803
+    CHUNKS_MISSING = 10903
+    CONTENT_MISSING = 10905
+    CHECK_AGAIN = 10906
+
+
+class WireError(ValueError):
+    """What arrived is not what the protocol says."""
+
+
+class Refused(Exception):
+    """A request that is answered with a result other than 0."""
+
+    def __init__(self, result, reason=""):
+        super().__init__(reason)
+        self.result = result
+
+
+@dataclass(frozen=True)
+class Packet:
+    code: int
+    sequence: int
+    user_id: int
+    peer_id: bytes
+    flags: int
+    body: bytes  # as it travels
+    release_id: int = 0
+
+    def pack(self):
+        return HEADER.pack(MAGIC, self.code, self.sequence, self.release_id, self.user_id, self.peer_id,
+                           self.flags, len(self.body)) + self.body
+
+
+def body_length(header):
+    """The number of bytes that follow these first 39."""
+    magic, *_, flags, length = HEADER.unpack(header)
+    if magic != MAGIC:
+        raise WireError(f"first byte is {magic:#x}")
+    if flags & ~(COMPRESSED | ENCIPHERED):
+        raise WireError(f"unknown flags {flags:#x}")
+    if length > MAX_BODY:
+        raise WireError(f"body of {length} bytes")
+    return length
+
+
+def parse(data):
+    if len(data) < HEADER.size:
+        raise WireError(f"{len(data)} bytes are no command")
+    length = body_length(data[:HEADER.size])
+    if length != len(data) - HEADER.size:
+        raise WireError(f"body of {len(data) - HEADER.size} bytes, announced as {length}")
+    _, code, sequence, release_id, user_id, peer_id, flags, _ = HEADER.unpack_from(data)
+    return Packet(code, sequence, user_id, peer_id, flags, data[HEADER.size:], release_id)
+
+
+def seal(body, flags, key=None):
+    """The plain body as it travels under these flags."""
+    if not body:
+        return b""
+    if flags & COMPRESSED:
+        packer = zlib.compressobj(wbits=31)
+        body = packer.compress(body) + packer.flush()
+    if flags & ENCIPHERED:
+        cipher = Cipher(algorithms.AES(key), modes.ECB()).encryptor()
+        padded = body.ljust(-(-len(body) // 16) * 16, b" ")
+        body = struct.pack(">II", len(body), zlib.crc32(body)) + cipher.update(padded) + cipher.finalize()
+    return body
+
+
+def unseal(body, flags, key=None):
+    """The plain body of what travelled under these flags."""
+    if not body:
+        return b""
+    if flags & ENCIPHERED:
+        body = _decipher(body, key)
+    if flags & COMPRESSED:
+        unpacker = zlib.decompressobj(wbits=31)
+        try:
+            body = unpacker.decompress(body, MAX_BODY)
+        except zlib.error as error:
+            raise WireError(f"body does not unpack: {error}") from error
+        if not unpacker.eof:
+            raise WireError("compressed body is cut short, or too long")
+    return body
+
+
+def _decipher(body, key):
+    if key is None:
+        raise WireError("enciphered where it must not be")
+    if len(body) < 8 or len(body) % 16 != 8:
+        raise WireError(f"enciphered body of {len(body)} bytes")
+    length, checksum = struct.unpack_from(">II", body)
+    cipher = Cipher(algorithms.AES(key), modes.ECB()).decryptor()
+    padded = cipher.update(body[8:]) + cipher.finalize()
+    plain = padded[:length]
+    if zlib.crc32(plain) != checksum:
+        raise WireError("checksum does not match: another password, or a damaged body")
+    if plain.ljust(-(-length // 16) * 16, b" ") != padded:
+        raise WireError("enciphered body is not padded with blanks to the next 16 bytes")
+    return plain
+
+
+def text(value):
+    return struct.pack(">I", len(value)) + value
+
+
+class Reader:
+    """Takes the fields off a plain body, front to back."""
+
+    def __init__(self, body):
+        self._body = body
+        self._position = 0
+
+    def u8(self):
+        return self._number(">B")
+
+    def u16(self):
+        return self._number(">H")
+
+    def u32(self):
+        return self._number(">I")
+
+    def i32(self):
+        return self._number(">i")
+
+    def u64(self):
+        return self._number(">Q")
+
+    def text(self):
+        return self._take(self.u32())
+
+    def end(self):
+        left = len(self._body) - self._position
+        if left:
+            raise WireError(f"{left} bytes after the last field")
+
+    def _number(self, form):
+        return struct.unpack(form, self._take(struct.calcsize(form)))[0]
+
+    def _take(self, count):
+        if count > len(self._body) - self._position:
+            raise WireError(f"field of {count} bytes at {self._position}, body of {len(self._body)}")
+        start = self._position
+        self._position += count
+        return self._body[start:self._position]
