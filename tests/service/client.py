@@ -6,6 +6,7 @@ import shutil
 import socket
 import struct
 import subprocess
+import sys
 import tempfile
 import urllib.parse
 from hashlib import md5, sha1
@@ -25,7 +26,7 @@ class RunningService:
     def start(self):
         with open(self.folder + "/log", "a") as log:
             self._process = subprocess.Popen(
-                ["/usr/bin/python3", os.path.dirname(os.path.abspath(__file__)), self.folder, "--may-switch"],
+                [sys.executable, "-B", os.path.dirname(os.path.abspath(__file__)), self.folder, "--may-switch"],
                 stdout=subprocess.PIPE, stderr=log, text=True)
         settings = {}
         while "ping_udp_port_o" not in settings:
@@ -267,7 +268,10 @@ class NoticeLink:
 
     def send(self, code, body, kind=0):
         packet = self._client.packet(code, body, 0)
-        self._socket.sendto(scramble(packet, kind) if kind else packet, ("127.0.0.1", self._client.service.udp_port))
+        self.send_raw(scramble(packet, kind) if kind else packet)
+
+    def send_raw(self, datagram):
+        self._socket.sendto(datagram, ("127.0.0.1", self._client.service.udp_port))
 
     def keep_alive(self, kind=0):
         self.send(10, text(self._client.session), kind)

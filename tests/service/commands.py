@@ -4,9 +4,9 @@ import logging
 import secrets
 import struct
 
-import tree
 import wire
-from wire import ENCIPHERED, COMPRESSED, Reader, Refused, Result, WireError, text
+from tree import ADDED, REMOVED, Change
+from wire import COMPRESSED, ENCIPHERED, Reader, Refused, Result, WireError, text
 
 GETSTRING, COMMIT, CHECK = 1, 7, 9
 NAMES = {GETSTRING: "getstring", 2: "login", 4: "authcode", 5: "ping", 6: "update", COMMIT: "commit", CHECK: "check"}
@@ -26,10 +26,10 @@ def name_of(packet):
 
 
 class Commands:
-    def __init__(self, database, accounts, folders, contents, switches, file_server_url, announce):
+    def __init__(self, database, accounts, tree, contents, switches, file_server_url, announce):
         self._database = database
         self._accounts = accounts
-        self._tree = folders
+        self._tree = tree
         self._contents = contents
         self._switches = switches
         self._url = file_server_url.encode()
@@ -40,32 +40,32 @@ class Commands:
         name = name_of(data)
         account = None
         try:
-            try:
-                account, reader = self._open(request)
-                forced = self._switches.take(name, "error")
-                if forced:
-                    raise Refused(forced, "as the switches say")
-                body = getattr(self, "_" + name)(account, reader, request)
-            except WireError as error:
-                raise Refused(Result.MALFORMED if account else Result.UNKNOWN_ACCOUNT, str(error)) from error
+            account, reader = self._open(request)
+            forced = self._switches.take(name, "error")
+            if forced:
+                raise Refused(forced, "as the switches say")
+            body = getattr(self, "_" + name)(account, reader, request)
         except Refused as refusal:
             log.warning("%s: %d %s", name, refusal.result, refusal)
             body = struct.pack(">H", refusal.result)
             if request.code == COMMIT and refusal.result == Result.OLD_ROOT_VERSION:
                 body += self._commit_fields(account, [])
             if refusal.result == Result.UNKNOWN_ACCOUNT:
-                account = None
+                account = None  # who has no key, or another one, must be able to read it
         return self._response(request, account, body)
 
     def _open(self, request):
         """The account that a request is about, and its plain body."""
-        if request.code == GETSTRING:
-            reader = Reader(wire.unseal(request.body, request.flags))
-            return self._accounts.named(reader.text()), reader
-        account = self._accounts.with_id(request.user_id)
-        if request.code not in SENT_IN_CLEAR and not request.flags & ENCIPHERED:
-            raise WireError("sent in clear")
-        return account, Reader(wire.unseal(request.body, request.flags, account.key))
+        try:
+            if request.code == GETSTRING:
+                reader = Reader(wire.unseal(request.body, request.flags))
+                return self._accounts.named(reader.text()), reader
+            if request.code not in SENT_IN_CLEAR and not request.flags & ENCIPHERED:
+                raise WireError("sent in clear")
+            account = self._accounts.with_id(request.user_id)
+            return account, Reader(wire.unseal(request.body, request.flags, account.key))
+        except WireError as error:
+            raise Refused(Result.UNKNOWN_ACCOUNT, str(error)) from error
 
     @staticmethod
     def _response(request, account, body):
@@ -119,7 +119,7 @@ class Commands:
             entries = self._tree.changed_since(account, since)
             version = self._tree.root_version(account)
             space = self._space(account)
-        records = (struct.pack(">BB", tree.REMOVED if each.removed else tree.ADDED, each.directory)
+        records = (struct.pack(">BB", REMOVED if each.removed else ADDED, each.directory)
                    + text(each.path) + text(each.content_id) + struct.pack(">QB", each.size, 0) for each in entries)
         return (struct.pack(">H", Result.OK) + space + struct.pack(">iBI", version, 1, len(entries))
                 + b"".join(records) + struct.pack(">I", 1) + text(self._url))
@@ -142,7 +142,7 @@ class Commands:
         reader.text()  # the extension of the path
         content_id = reader.text()
         reader.u64()  # the size, which the content id settles
-        return tree.Change(action_id, action, directory != 0, path, old_content_id, content_id)
+        return Change(action_id, action, directory != 0, path, old_content_id, content_id)
 
     def _commit_fields(self, account, results):
         results = [text(change.action_id) + struct.pack(">H", result) for change, result in results]

@@ -11,8 +11,8 @@ from http import HTTPStatus
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 from urllib.parse import quote, unquote_to_bytes, urlsplit
 
-import commands
 import wire
+from commands import name_of
 from contents import CHUNK
 from file_server import result_body
 from wire import Refused, Result, WireError
@@ -98,7 +98,7 @@ class Connection(BaseHTTPRequestHandler):
         try:
             if len(header) < wire.HEADER.size:
                 raise WireError("connection closed within a header")
-            name = commands.name_of(header)
+            name = name_of(header)
             body = self.rfile.read(wire.body_length(header))
             self._meet_switches(name)
             answer = self.server.commands.answer(header + body)
@@ -112,7 +112,7 @@ class Connection(BaseHTTPRequestHandler):
     def _command(self):
         packet = self._body(wire.HEADER.size + wire.MAX_BODY)
         try:
-            name = commands.name_of(packet)
+            name = name_of(packet)
             self._meet_switches(name)
             answer = self.server.commands.answer(packet)
         except WireError as error:
@@ -196,12 +196,13 @@ class Connection(BaseHTTPRequestHandler):
         self._answer("activation", b"activated")
 
     def _switch(self):
+        status, answer = HTTPStatus.OK, b""
         try:
             self.server.switches.set(self._body(MAX_DOCUMENT).decode().splitlines())
         except ValueError as error:
-            self._answer("", f"{error}\n".encode(), HTTPStatus.BAD_REQUEST)
-            return
-        self._answer("", b"")
+            status, answer = HTTPStatus.BAD_REQUEST, f"{error}\n".encode()
+        self._head(status, len(answer))
+        self.wfile.write(answer)  # whatever the switches say
 
     def _body(self, limit):
         length = self.headers.get("Content-Length", "")
@@ -231,8 +232,8 @@ class Connection(BaseHTTPRequestHandler):
             self.send_header(name, value)
         self.end_headers()
 
-    def _answer(self, name, body, status=HTTPStatus.OK):
-        self._head(status, len(body))
+    def _answer(self, name, body):
+        self._head(HTTPStatus.OK, len(body))
         self._write_body(name, body)
 
     def _write_body(self, name, body):

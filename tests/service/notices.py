@@ -54,14 +54,13 @@ class Notices:
     def serve(self):
         while True:
             try:
-                datagram, address = self._socket.recvfrom(2048)
+                self._receive(*self._socket.recvfrom(2048))
             except TimeoutError:
                 pass
-            else:
-                try:
-                    self._receive(datagram, address)
-                except (WireError, Refused) as error:
-                    log.warning("datagram: %s", error)
+            except Refused as refusal:
+                log.warning("datagram: %s", refusal)
+            except Exception:
+                log.exception("datagram failed")  # and the next one may not
             self._repeat(time.monotonic())
 
     def _receive(self, datagram, address):
@@ -74,7 +73,7 @@ class Notices:
         if packet.code == KEEP_ALIVE:
             self._keep(packet, session, address)
         elif packet.code == LOG_OUT:
-            self._forget([session])
+            self._forget(session)
         elif packet.code == NOTICE_ANSWER:
             with self._lock:
                 client = self._clients.get(session)
@@ -96,21 +95,18 @@ class Notices:
             self._accounts.set_notice_address(session, address)
         self._send(KEEP_ALIVE_ANSWER, packet.user_id, b"\0", address, packet.sequence, packet.peer_id)
 
-    def _forget(self, sessions):
+    def _forget(self, session):
         with self._lock:
-            for session in sessions:
-                self._clients.pop(session, None)
-        for session in sessions:
-            self._accounts.set_notice_address(session, None)
+            self._clients.pop(session, None)
+        self._accounts.set_notice_address(session, None)
 
     def _repeat(self, now):
         with self._lock:
-            silent = [session for session, client in self._clients.items() if now - client.seen > FORGOTTEN_AFTER]
-            for client in self._clients.values():
-                if client.notice and now >= client.due:
+            for session, client in list(self._clients.items()):
+                if now - client.seen > FORGOTTEN_AFTER:
+                    del self._clients[session]
+                elif client.notice and now >= client.due:
                     self._notify(client, now)
-        if silent:
-            self._forget(silent)
 
     def _notify(self, client, now):
         if self._switches.take("notice", "drop") is None:

@@ -272,7 +272,7 @@ class Faults(ServiceTest):
         self.assertEqual(anna.commit((ADD, "/a", 1, b"", b"")), 10501)
         self.assertEqual(anna.update(), {})
 
-        for line, version in (("commit drop x1", 0), ("commit cut 20 x1", 1)):
+        for line, version in (("commit drop x1", 0), ("any cut 20 x1", 1)):
             self.service.switch(line)
             with self.assertRaises((http.client.HTTPException, ConnectionError)):
                 anna.commit((ADD, "/a", 1, b"", b""))
@@ -312,7 +312,7 @@ class Faults(ServiceTest):
             packet = bytes(packet[:chance.choice((len(packet), chance.randrange(len(packet))))])
             status, _ = self.service.request("POST", "/", packet)
             self.assertIn(status, (200, 400))
-            link._socket.sendto(packet, ("127.0.0.1", self.service.udp_port))
+            link.send_raw(packet)
         link.keep_alive()
         self.assertEqual(anna.ping()[0], 0)
         self.assertNotIn("Traceback", self.service.log())

@@ -36,16 +36,19 @@ class Result(enum.IntEnum):
     CHECK_AGAIN = 10906
 
 
-class WireError(ValueError):
-    """What arrived is not what the protocol says."""
-
-
 class Refused(Exception):
     """A request that is answered with a result other than 0."""
 
     def __init__(self, result, reason=""):
         super().__init__(reason)
         self.result = result
+
+
+class WireError(Refused):
+    """What arrived is not what the protocol says."""
+
+    def __init__(self, reason):
+        super().__init__(Result.MALFORMED, reason)
 
 
 @dataclass(frozen=True)
