@@ -1,7 +1,9 @@
 """A client for the tests of the service, and the service as a process to start and kill."""
 
+import functools
 import http.client
 import os
+import select
 import shutil
 import socket
 import struct
@@ -70,6 +72,7 @@ def split(data):
     return [data[at:at + CHUNK] for at in range(0, len(data), CHUNK)]
 
 
+@functools.lru_cache(maxsize=16)
 def hash_of(chunk):
     return sha1(b"".join(md5(chunk[at:at + 4096]).digest() for at in range(0, len(chunk), 4096))).digest()
 
@@ -286,7 +289,15 @@ class NoticeLink:
                 return packet.body
 
     def notice(self):
+        """The number of the next update notice."""
         return struct.unpack(">I", self.receive(112))[0]
+
+    def arrived(self):
+        """The numbers of the notices that are here already."""
+        numbers = set()
+        while select.select([self._socket], [], [], 0)[0]:
+            numbers.add(self.notice())
+        return numbers
 
     def answer(self, number):
         self.send(12, struct.pack(">I", number) + text(self._client.session))

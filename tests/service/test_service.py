@@ -246,10 +246,10 @@ class Notice(ServiceTest):
         self.assertEqual(boris.commit((ADD, "/b", 1, b"", b"")), [0])
         self.assertEqual(anna.commit((ADD, "/a", 1, b"", b"")), [0])
         self.assertEqual(anna.commit((ADD, "/c", 1, b"", b"")), [0])
-        self.assertEqual([links[0].notice(), links[0].notice()], [1, 2])
+        self.assertEqual([link.arrived() for link in links], [{1, 2}, {1, 2}, {1}])
         links[0].answer(2)
-        self.assertEqual([links[1].notice() for _ in range(3)], [1, 2, 2])  # repeated
-        self.assertEqual(links[2].notice(), 1)
+        links[0].keep_alive()  # so that the answer has been read
+        self.assertEqual(links[1].notice(), 2)  # once more, since it has not answered
 
         # After a restart the service still knows whom to tell.
         self.service.kill()
@@ -258,9 +258,10 @@ class Notice(ServiceTest):
         links[1].send(11, text(second.session))
         links[0].answer(2)
         links[0].keep_alive()
+        links[1].arrived()
         anna.connect()
         anna.commit((ADD, "/d", 1, b"", b""))
-        self.assertEqual(links[0].notice(), 3)
+        self.assertEqual([link.arrived() for link in links[:2]], [{3}, set()])
 
 
 class Faults(ServiceTest):
