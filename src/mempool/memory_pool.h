@@ -1,0 +1,121 @@
+#pragma once
+
+#include "mempool/size_class.h"
+
+#include <atomic>
+#include <cstdlib>
+
+namespace yemmet {
+
+// Blocks up to 32 KiB, from nine size classes that share one reservation of address space. Every block is
+// aligned to the size of its class. What the classes cannot serve comes from the C library's heap, and `free`
+// tells the two apart by their addresses.
+//
+// A pool works from its first byte on, without a constructor running, and is never taken down: in any process
+// somebody allocates earlier, and somebody frees later, than any of our code could know of.
+class memory_pool {
+public:
+    // Null when the system has no more memory.
+    void* allocate(std::size_t size) {
+        void* block = take(size);
+        return block != nullptr ? block : std::malloc(size);
+    }
+
+    // The alignment is a power of two.
+    void* allocate(std::size_t size, std::size_t alignment) {
+        void* block = take(size > alignment ? size : alignment);
+        return block != nullptr ? block : std::aligned_alloc(alignment, size);
+    }
+
+    void free(void* block) {
+        if (owns(block))
+            put(block);
+        else
+            std::free(block);
+    }
+
+    // A block of the pool's own, or null: for sizes of 0 and over 32 KiB, and when the class is exhausted.
+    void* take(std::size_t size) {
+        if (size - 1 >= largest) return nullptr;
+        const std::size_t index = class_of_width[std::bit_width(size - 1)];
+        const auto region = [this, index] { return region_of(index); };
+        return index < plain_count ? plain_[index].take(region) : chunked_[index - plain_count].take(region);
+    }
+
+    void put(void* block) {
+        const std::size_t index = class_of_slice[offset(block) / slice];
+        if (index < plain_count)
+            plain_[index].put(block);
+        else
+            chunked_[index - plain_count].put(block);
+    }
+
+    bool owns(const void* block) const { return offset(block) < total; }
+
+    // Between the two calls no other thread is inside the pool, so that a fork leaves the child a sound one.
+    void lock() {
+        for (plain_class& c : plain_) c.lock().lock();
+        for (chunked_class& c : chunked_) c.lock().lock();
+    }
+    void unlock() {
+        for (plain_class& c : plain_) c.lock().unlock();
+        for (chunked_class& c : chunked_) c.lock().unlock();
+    }
+
+private:
+    static constexpr std::uint32_t KiB = 1024, MiB = 1024 * KiB;
+    static constexpr std::size_t plain_count = 5, largest = 32 * KiB;
+    static constexpr class_layout layouts[] = {
+        {32, 16 * KiB, 6 * MiB},        {64, 32 * KiB, 6 * MiB},         {128, 32 * KiB, 4 * MiB},
+        {256, 64 * KiB, 4 * MiB},       {512, 64 * KiB, 6 * MiB},        {2 * KiB, 256 * KiB, 48 * MiB},
+        {4 * KiB, 512 * KiB, 72 * MiB}, {16 * KiB, 256 * KiB, 12 * MiB}, {32 * KiB, 128 * KiB, 2 * MiB},
+    };
+    static constexpr std::size_t slice = 2 * MiB; // every region consists of whole slices
+    static constexpr std::size_t total = 160 * MiB;
+
+    // By the number of bits of (size - 1).
+    static constexpr auto class_of_width = [] {
+        std::array<std::uint8_t, 16> table{};
+        for (std::size_t width = 0; width < table.size(); ++width)
+            while (layouts[table[width]].block < (std::size_t{1} << width)) ++table[width];
+        return table;
+    }();
+
+    static constexpr auto class_of_slice = [] {
+        std::array<std::uint8_t, total / slice> table{};
+        std::size_t next = 0;
+        for (std::uint8_t index = 0; index < std::size(layouts); ++index)
+            for (std::size_t end = next + layouts[index].region / slice; next < end; ++next)
+                table[next] = index;
+        return table;
+    }();
+
+    std::size_t offset(const void* block) const {
+        return reinterpret_cast<std::uintptr_t>(block) - start_.load(std::memory_order_relaxed);
+    }
+
+    // Reserves the address space for whoever needs it first; null when the system refuses.
+    [[gnu::noinline]] char* region_of(std::size_t index) {
+        std::uintptr_t start = start_.load(std::memory_order_relaxed);
+        if (start == nowhere) {
+            char* reserved = reserve_pages(total);
+            if (reserved == nullptr) return nullptr;
+            if (start_.compare_exchange_strong(start, reinterpret_cast<std::uintptr_t>(reserved)))
+                start = reinterpret_cast<std::uintptr_t>(reserved);
+            else
+                release_pages(reserved, total); // another thread was faster
+        }
+        for (std::size_t before = 0; before < index; ++before) start += layouts[before].region;
+        return reinterpret_cast<char*>(start);
+    }
+
+    static constexpr std::uintptr_t nowhere = -total; // no address lies less than `total` above it
+    std::atomic<std::uintptr_t> start_ = nowhere;
+    std::array<plain_class, plain_count> plain_{plain_class{layouts[0]}, plain_class{layouts[1]},
+                                                plain_class{layouts[2]}, plain_class{layouts[3]},
+                                                plain_class{layouts[4]}};
+    std::array<chunked_class, 4> chunked_{chunked_class{layouts[5]}, chunked_class{layouts[6]},
+                                          chunked_class{layouts[7]}, chunked_class{layouts[8]}};
+};
+
+} // namespace yemmet

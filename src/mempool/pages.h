@@ -1,0 +1,44 @@
+// Memory of the system, in whole pages.
+#pragma once
+
+#include <cerrno>
+#include <cstddef>
+#include <cstdint>
+#include <sys/mman.h>
+
+namespace yemmet {
+
+// Reserved memory starts at a multiple of this.
+constexpr std::size_t reservation_alignment = 2 << 20;
+
+inline void release_pages(char* start, std::size_t size) {
+    const int kept = errno; // whoever frees memory may still have to read the reason of an earlier failure
+    munmap(start, size);
+    errno = kept;
+}
+
+// Address space that holds no memory yet; null when the system refuses.
+inline char* reserve_pages(std::size_t size) {
+    void* mapped = mmap(nullptr, size + reservation_alignment, PROT_NONE,
+                        MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (mapped == MAP_FAILED) return nullptr;
+    char* start = static_cast<char*>(mapped);
+    const std::size_t before = -reinterpret_cast<std::uintptr_t>(start) % reservation_alignment;
+    if (before != 0) release_pages(start, before);
+    release_pages(start + before + size, reservation_alignment - before);
+    return start + before;
+}
+
+// Makes reserved pages usable; false when the system has no memory for them.
+inline bool commit_pages(char* start, std::size_t size) {
+    return mprotect(start, size, PROT_READ | PROT_WRITE) == 0;
+}
+
+// Gives the memory back and keeps the pages usable: they read as zeros when they are next touched.
+inline void empty_pages(char* start, std::size_t size) {
+    const int kept = errno;
+    madvise(start, size, MADV_DONTNEED); // refused for locked memory, which then simply stays
+    errno = kept;
+}
+
+} // namespace yemmet

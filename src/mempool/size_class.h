@@ -1,0 +1,143 @@
+// The two kinds of size classes. Each hands out blocks of one size from a region of address space of its own,
+// whose start it asks for (`region()`, null when there is none) when it first needs memory. A class answers
+// null when its region is used up or the system has no memory.
+#pragma once
+
+#include "mempool/free_list.h"
+#include "mempool/pages.h"
+#include "mempool/quick_lock.h"
+
+#include <array>
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <mutex>
+#include <utility>
+
+namespace yemmet {
+
+struct class_layout {
+    std::uint32_t block;  // bytes of a block: a power of two
+    std::uint32_t unit;   // bytes that the class grows by: a power of two
+    std::uint32_t region; // bytes of the class's region
+};
+
+// For small blocks: what was committed once stays with the class.
+class alignas(64) plain_class {
+public:
+    constexpr explicit plain_class(class_layout layout) : layout_(layout) {}
+
+    template <class Region>
+    void* take(Region region) {
+        const std::lock_guard guard(lock_);
+        if (!free_.empty()) return free_.pop();
+        if (fresh_ == fresh_end_ && !grow(region())) return nullptr;
+        return std::exchange(fresh_, fresh_ + layout_.block);
+    }
+
+    void put(void* block) {
+        const std::lock_guard guard(lock_);
+        free_.push(block);
+    }
+
+    quick_lock& lock() { return lock_; }
+
+private:
+    [[gnu::noinline]] bool grow(char* region) {
+        if (region == nullptr || committed_ == layout_.region) return false;
+        if (!commit_pages(region + committed_, layout_.unit)) return false;
+        fresh_ = region + committed_;
+        fresh_end_ = fresh_ + layout_.unit;
+        committed_ += layout_.unit;
+        return true;
+    }
+
+    quick_lock lock_;
+    free_list free_;
+    char* fresh_ = nullptr; // committed and never handed out, up to fresh_end_
+    char* fresh_end_ = nullptr;
+    std::uint32_t committed_ = 0; // bytes of the region
+    const class_layout layout_;
+};
+
+// For large blocks: the region consists of chunks. A chunk whose blocks were all handed out and have all come
+// back returns its memory to the system; it is the first to be used again.
+class alignas(64) chunked_class {
+public:
+    constexpr explicit chunked_class(class_layout layout) : layout_(layout) {}
+
+    template <class Region>
+    void* take(Region region) {
+        const std::lock_guard guard(lock_);
+        if (chunk* used = with_free_.first()) {
+            void* block = used->free.pop();
+            if (--used->free_count == 0) with_free_.remove(*used);
+            return block;
+        }
+        if (fresh_ == fresh_end_ && !grow(region())) return nullptr;
+        return std::exchange(fresh_, fresh_ + layout_.block);
+    }
+
+    void put(void* block) {
+        chunk* emptied = put_back(block);
+        if (emptied == nullptr) return;
+        // Nobody knows this chunk now, so the system's work needs no lock.
+        empty_pages(start_of(*emptied), layout_.unit);
+        const std::lock_guard guard(lock_);
+        emptied_.push(*emptied);
+    }
+
+    quick_lock& lock() { return lock_; }
+
+private:
+    struct chunk {
+        free_list free;
+        std::uint32_t free_count = 0;
+        chunk* next = nullptr;
+        chunk* previous = nullptr;
+    };
+
+    char* start_of(const chunk& c) const {
+        return region_ + (&c - chunks_.data()) * std::size_t{layout_.unit};
+    }
+
+    // Returns the block's chunk when that now has all its blocks back.
+    chunk* put_back(void* block) {
+        const std::lock_guard guard(lock_);
+        const std::size_t offset = static_cast<char*>(block) - region_;
+        chunk& owner = chunks_[offset >> std::countr_zero(layout_.unit)];
+        if (owner.free.empty()) with_free_.push(owner);
+        owner.free.push(block);
+        if (++owner.free_count != layout_.unit / layout_.block) return nullptr;
+        with_free_.remove(owner);
+        owner = {};
+        return &owner;
+    }
+
+    [[gnu::noinline]] bool grow(char* region) {
+        if (region_ == nullptr) region_ = region; // never written again: `put` reads it without the lock
+        if (chunk* again = emptied_.first()) {
+            emptied_.remove(*again);
+            fresh_ = start_of(*again);
+        } else {
+            if (region_ == nullptr || committed_ == layout_.region) return false;
+            if (!commit_pages(region_ + committed_, layout_.unit)) return false;
+            fresh_ = region_ + committed_;
+            committed_ += layout_.unit;
+        }
+        fresh_end_ = fresh_ + layout_.unit;
+        return true;
+    }
+
+    quick_lock lock_;
+    chain<chunk> with_free_; // chunks with blocks that came back
+    char* fresh_ = nullptr;  // never handed out since their chunk was committed, up to fresh_end_
+    char* fresh_end_ = nullptr;
+    char* region_ = nullptr;
+    const class_layout layout_;
+    std::uint32_t committed_ = 0; // bytes of the region that were used at least once
+    chain<chunk> emptied_;        // chunks without memory
+    std::array<chunk, 192> chunks_;
+};
+
+} // namespace yemmet

@@ -1,0 +1,81 @@
+#pragma once
+
+#include "mempool/memory_pool.h"
+
+namespace yemmet {
+
+// Single pages. They come from the memory pool's class of that size, and when it is exhausted from slabs of
+// 512 pages, each of which goes back to the system with its last slip.
+class slip_pool {
+public:
+    static constexpr std::size_t slip_size = 4096;
+
+    constexpr explicit slip_pool(memory_pool& blocks) : blocks_(blocks) {}
+
+    // Null when the system has no more memory.
+    void* allocate() {
+        void* slip = blocks_.take(slip_size);
+        return slip != nullptr ? slip : take();
+    }
+
+    void free(void* slip) {
+        if (blocks_.owns(slip))
+            blocks_.put(slip);
+        else
+            put(slip);
+    }
+
+    quick_lock& lock() { return lock_; }
+
+private:
+    static constexpr std::size_t slips_per_slab = 512;
+    static constexpr std::size_t slab_size = slips_per_slab * slip_size;
+    static_assert(slab_size == reservation_alignment, "a slip's address tells its slab");
+
+    // Stands in a page of its own behind the slab's slips.
+    struct slab {
+        free_list free;
+        std::size_t in_use = 0;
+        std::size_t touched = 0; // slips that were handed out at least once
+        slab* next = nullptr;
+        slab* previous = nullptr;
+    };
+
+    void* take() {
+        const std::lock_guard guard(lock_);
+        slab* from = with_room_.first();
+        if (from == nullptr && (from = add_slab()) == nullptr) return nullptr;
+        if (++from->in_use == slips_per_slab) with_room_.remove(*from);
+        if (!from->free.empty()) return from->free.pop();
+        return reinterpret_cast<char*>(from) - slab_size + from->touched++ * slip_size;
+    }
+
+    void put(void* slip) {
+        const std::lock_guard guard(lock_);
+        char* start = static_cast<char*>(slip) - reinterpret_cast<std::uintptr_t>(slip) % slab_size;
+        slab& owner = *reinterpret_cast<slab*>(start + slab_size);
+        if (owner.in_use == slips_per_slab) with_room_.push(owner);
+        owner.free.push(slip);
+        if (--owner.in_use != 0) return;
+        with_room_.remove(owner);
+        release_pages(start, slab_size + slip_size);
+    }
+
+    slab* add_slab() {
+        char* start = reserve_pages(slab_size + slip_size);
+        if (start == nullptr) return nullptr;
+        if (!commit_pages(start, slab_size + slip_size)) {
+            release_pages(start, slab_size + slip_size);
+            return nullptr;
+        }
+        slab* added = new (start + slab_size) slab;
+        with_room_.push(*added);
+        return added;
+    }
+
+    memory_pool& blocks_;
+    quick_lock lock_;
+    chain<slab> with_room_;
+};
+
+} // namespace yemmet
