@@ -1,5 +1,5 @@
 # How Norvek's libraries, programs and tests are made. Every .cpp file in the folder of the calling
-# CMakeLists.txt, and in the folders below it, belongs to the target.
+# CMakeLists.txt belongs to the target, and so do those below it up to the next CMakeLists.txt.
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -23,6 +23,9 @@ set(NORVEK_SANITIZE "" CACHE STRING "Sanitizers to build with, as for -fsanitize
 # Inline functions, templates and typeinfo would otherwise be merged between libraries, and one library's
 # statics would serve another.
 add_compile_options(-fvisibility=hidden -fvisibility-inlines-hidden -fno-gnu-unique)
+# Assertions name source files as the project knows them. ccache makes their paths relative to the build.
+cmake_path(RELATIVE_PATH CMAKE_SOURCE_DIR BASE_DIRECTORY ${CMAKE_BINARY_DIR} OUTPUT_VARIABLE from_build)
+add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=${from_build}/=)
 add_compile_options(-Wall -Wextra -Wpedantic -Werror -Wno-missing-field-initializers)
 if(CMAKE_BUILD_TYPE STREQUAL "Release")
   add_compile_options(-Wno-restrict)  # g++ 12 warns about its own std::string
@@ -38,6 +41,17 @@ find_package(Threads REQUIRED)
 
 function(_norvek_sources out)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+  file(GLOB_RECURSE lists *CMakeLists.txt)
+  list(REMOVE_ITEM lists ${CMAKE_CURRENT_SOURCE_DIR}/CMakeLists.txt)
+  foreach(list IN LISTS lists)
+    cmake_path(GET list PARENT_PATH folder)
+    foreach(source IN LISTS sources)
+      cmake_path(IS_PREFIX folder ${source} belongs_to_other)
+      if(belongs_to_other)
+        list(REMOVE_ITEM sources ${source})
+      endif()
+    endforeach()
+  endforeach()
   set(${out} ${sources} PARENT_SCOPE)
 endfunction()
 
@@ -55,7 +69,8 @@ function(_norvek_exports target)
   list(JOIN ARGN "; " exports)
   set(script ${CMAKE_CURRENT_BINARY_DIR}/${target}.exports)
   file(CONFIGURE OUTPUT ${script} CONTENT "{ global: @exports@; local: *; };\n" @ONLY)
-  target_link_options(${target} PRIVATE "LINKER:--version-script=${script}")
+  # A name that the library lacks is an error.
+  target_link_options(${target} PRIVATE "LINKER:--version-script=${script},--no-undefined-version")
   set_property(TARGET ${target} APPEND PROPERTY LINK_DEPENDS ${script})
 endfunction()
 
@@ -63,16 +78,17 @@ endfunction()
 #
 # Makes the shared library FILE. Its sources are compiled once, into corvale_objects, which the library and its
 # test program both link. They live in a namespace of the target's name. Without EXPORTS the library exports the
-# four functions of a plug-in.
+# four functions of a plug-in, which hand out what its platform::library_classes() lists.
 function(norvek_plugin target)
   cmake_parse_arguments(arg "" "FILE;VERSION" "EXPORTS;LINK" ${ARGN})
   if(NOT arg_VERSION)
     set(arg_VERSION ${PROJECT_VERSION})
   endif()
+  _norvek_sources(sources)
   if(NOT arg_EXPORTS)
     set(arg_EXPORTS DllGetClassObject DllCanUnloadNow DllRegisterServer DllUnregisterServer)
+    list(APPEND sources ${CMAKE_SOURCE_DIR}/cmake/plugin_exports.cpp)
   endif()
-  _norvek_sources(sources)
   add_library(${target}_objects OBJECT ${sources})
   target_link_libraries(${target}_objects PUBLIC ${arg_LINK})
   add_library(${target} SHARED)

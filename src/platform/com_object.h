@@ -21,6 +21,15 @@ public:
     ~library_lock() { --library_locks; }
 };
 
+// The face of an object that answers an id, or null. The first one answers for IUnknown too.
+template <class First, class... More, class Object>
+void* find_face(Object& object, const guid& id) {
+    void* found = nullptr;
+    if (id == First::iid || id == IUnknown::iid) found = static_cast<First*>(&object);
+    ((found || id != More::iid || (found = static_cast<More*>(&object))), ...);
+    return found;
+}
+
 // A counted object that answers the interfaces given. It is made by make_object and deletes itself with its
 // last reference.
 template <class First, class... More>
@@ -32,7 +41,7 @@ public:
 
     HRESULT QueryInterface(const guid& id, void** out) override {
         if (!out) return E_POINTER;
-        *out = id == IUnknown::iid ? static_cast<First*>(this) : face<First, More...>(id);
+        *out = find_face<First, More...>(*this, id);
         if (!*out) *out = other_face(id);
         if (!*out) return E_NOINTERFACE;
         AddRef();
@@ -57,13 +66,6 @@ protected:
     mutable std::recursive_mutex lock_; // callbacks run under it
 
 private:
-    template <class I, class... Rest>
-    void* face(const guid& id) {
-        if (id == I::iid) return static_cast<I*>(this);
-        if constexpr (sizeof...(Rest) > 0) return face<Rest...>(id);
-        return nullptr;
-    }
-
     std::atomic<std::uint32_t> references_{0};
     library_lock hold_;
 };
@@ -108,6 +110,9 @@ public:
 private:
     class_entry made_;
 };
+
+// A plug-in defines this: the classes that it hands out.
+std::span<const class_entry> library_classes();
 
 // What DllGetClassObject does with its library's table.
 inline HRESULT get_class_object(std::span<const class_entry> classes, const guid& class_id, const guid& id,

@@ -1,0 +1,13 @@
+// What every plug-in library exports. The host finds classes through its own table, so registration has
+// nothing to write down.
+#pragma once
+
+#include "interfaces/unknown.h"
+
+extern "C" {
+
+[[gnu::visibility("default")]] HRESULT DllGetClassObject(const guid& class_id, const guid& id, void** out);
+[[gnu::visibility("default")]] HRESULT DllCanUnloadNow();
+[[gnu::visibility("default")]] HRESULT DllRegisterServer();
+[[gnu::visibility("default")]] HRESULT DllUnregisterServer();
+}

@@ -1,0 +1,9 @@
+#include "counter.h"
+
+std::span<const platform::class_entry> platform::library_classes() {
+    static constexpr class_entry classes[] = {{counter_class, create_object<counter>}};
+    return classes;
+}
+
+// Everybody may see it, and still it is not exported.
+[[gnu::visibility("default")]] int not_named_in_exports = 0;
