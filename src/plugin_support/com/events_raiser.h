@@ -1,0 +1,60 @@
+#pragma once
+
+#include "interfaces/com_ptr.h"
+#include "plugin_support/com/lock.h"
+
+#include <algorithm>
+#include <functional>
+#include <new>
+#include <vector>
+
+namespace plugin_support {
+
+// The sinks that want to hear the events of an object, in the order in which they were advised. Events are
+// raised on a copy of the list and without its lock, so a sink may advise and unadvise while it hears one:
+// who comes in hears the next event, who leaves still hears this one.
+template <class I>
+class CEventsRaiser {
+public:
+    HRESULT Advise(I* sink) {
+        if (!sink) return E_INVALIDARG;
+        const scoped_lock guard(lock_);
+        if (std::ranges::find(sinks_, sink, &com_ptr<I>::get) != sinks_.end()) return E_UNEXPECTED;
+        try {
+            sinks_.emplace_back(sink);
+        } catch (const std::bad_alloc&) {
+            return E_FAIL;
+        }
+        return S_OK;
+    }
+
+    HRESULT Unadvise(I* sink) {
+        com_ptr<I> removed; // released after the lock
+        const scoped_lock guard(lock_);
+        const auto found = std::ranges::find(sinks_, sink, &com_ptr<I>::get);
+        if (found == sinks_.end()) return E_UNEXPECTED;
+        removed = std::move(*found);
+        sinks_.erase(found);
+        return S_OK;
+    }
+
+protected:
+    ~CEventsRaiser() = default;
+
+    // raise(&ISettingEvents::OnIntChanged, section, key, value); what the sinks answer does not matter.
+    template <class... Parameters, class... Arguments>
+    void raise(HRESULT (I::*event)(Parameters...), const Arguments&... arguments) {
+        for (const com_ptr<I>& sink : sinks()) (sink.get()->*event)(arguments...);
+    }
+
+    std::vector<com_ptr<I>> sinks() {
+        const scoped_lock guard(lock_);
+        return sinks_;
+    }
+
+private:
+    std::vector<com_ptr<I>> sinks_;
+    mutex lock_;
+};
+
+} // namespace plugin_support

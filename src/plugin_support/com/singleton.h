@@ -1,0 +1,46 @@
+// Objects of which a library has one. Every library has its own.
+#pragma once
+
+#include "plugin_support/com/lock.h"
+
+#include <atomic>
+
+namespace plugin_support {
+
+// Made on first use; lives until its library is unloaded or the process ends.
+template <class T>
+class singleton {
+public:
+    static T& instance() {
+        static T only;
+        return only;
+    }
+};
+
+// Lives as long as somebody uses it: from the first create to the last release.
+template <class T>
+class singleton_ex {
+public:
+    static T* create() {
+        const scoped_lock guard(lock_);
+        if (!object_) object_ = new T;
+        ++uses_;
+        return object_;
+    }
+    static void release() {
+        const scoped_lock guard(lock_);
+        if (uses_ == 0 || --uses_ > 0) return;
+        delete object_.load();
+        object_ = nullptr;
+    }
+
+    // Null while nobody uses it.
+    static T* instance() { return object_; }
+
+private:
+    static inline mutex lock_;
+    static inline std::atomic<T*> object_{nullptr};
+    static inline int uses_ = 0;
+};
+
+} // namespace plugin_support
