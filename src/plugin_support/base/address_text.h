@@ -1,0 +1,25 @@
+// IPv4 addresses as text. Their numbers are in network byte order, as sockets keep them.
+#pragma once
+
+#include <cstdint>
+#include <netinet/in.h>
+#include <string>
+
+namespace plugin_support {
+
+std::string ip_to_string(std::uint32_t address);
+std::string sockaddr_ip_to_string(const sockaddr_in& address);
+std::string sockaddr_port_to_string(const sockaddr_in& address);
+std::string sockaddr_to_string(const sockaddr_in& address); // "127.0.0.1 : 80"
+
+// All ones (INADDR_NONE) for what is no address.
+std::uint32_t string_to_ipv4(const std::string& text);
+
+constexpr std::uint64_t hton64(std::uint64_t value) {
+    return __builtin_bswap64(value);
+}
+constexpr std::uint64_t ntoh64(std::uint64_t value) {
+    return __builtin_bswap64(value);
+}
+
+} // namespace plugin_support

@@ -1,0 +1,53 @@
+// Numbers as decimal text, and back.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace plugin_support {
+
+inline std::string int8_to_string(std::int8_t value) {
+    return std::to_string(value);
+}
+inline std::string int16_to_string(std::int16_t value) {
+    return std::to_string(value);
+}
+inline std::string int32_to_string(std::int32_t value) {
+    return std::to_string(value);
+}
+inline std::string int64_to_string(std::int64_t value) {
+    return std::to_string(value);
+}
+inline std::string uint8_to_string(std::uint8_t value) {
+    return std::to_string(value);
+}
+inline std::string uint16_to_string(std::uint16_t value) {
+    return std::to_string(value);
+}
+inline std::string uint32_to_string(std::uint32_t value) {
+    return std::to_string(value);
+}
+inline std::string uint64_to_string(std::uint64_t value) {
+    return std::to_string(value);
+}
+
+// The number that the text begins with, after white space: 0 when there is none, the nearest value when it is
+// out of range.
+std::int32_t string_to_long(const std::string& text);
+std::int64_t string_to_int64(const std::string& text);
+
+// The number that the whole text is. Anything else throws a std::exception that quotes the text.
+//
+// Up to 32 bits, white space and one sign may stand in front; a minus sign turns an unsigned value round, so
+// that "-1" is the largest one.
+std::int8_t string_to_int8_checked(const std::string& text);
+std::int16_t string_to_int16_checked(const std::string& text);
+std::int32_t string_to_int32_checked(const std::string& text);
+std::uint8_t string_to_uint8_checked(const std::string& text);
+std::uint16_t string_to_uint16_checked(const std::string& text);
+std::uint32_t string_to_uint32_checked(const std::string& text);
+// With 64 bits, only blanks and, for the signed form, a minus sign may stand in front.
+std::int64_t string_to_int64_checked(const std::string& text);
+std::uint64_t string_to_uint64_checked(const std::string& text);
+
+} // namespace plugin_support
