@@ -1,6 +1,35 @@
+#include <cstdlib>
+#include <filesystem>
 #include <gmock/gmock.h>
+#include <string>
+
+namespace {
+
+// Nothing that a test does reaches the home folder of whoever runs it. Child processes share the tests' one.
+class home_of_tests {
+public:
+    home_of_tests() {
+        if (std::getenv("NORVEK_TEST_HOME")) return;
+        path_ = (std::filesystem::temp_directory_path() / "norvek-test-XXXXXX").string();
+        if (!mkdtemp(path_.data())) std::abort();
+        setenv("NORVEK_TEST_HOME", path_.c_str(), 1);
+        setenv("HOME", path_.c_str(), 1);
+        unsetenv("XDG_CONFIG_HOME");
+        unsetenv("XDG_DATA_HOME");
+    }
+    ~home_of_tests() {
+        std::error_code ignored;
+        if (!path_.empty()) std::filesystem::remove_all(path_, ignored);
+    }
+
+private:
+    std::string path_;
+};
+
+} // namespace
 
 int main(int argc, char** argv) {
+    const home_of_tests home;
     testing::InitGoogleMock(&argc, argv);
     // A child that tests a failed assertion starts afresh: threads do not survive a fork.
     testing::GTEST_FLAG(death_test_style) = "threadsafe";

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <string_view>
+
+// A folder in the tests' home for one test; it goes with all that it holds.
+class scratch_folder {
+public:
+    scratch_folder() {
+        std::string path = std::string(std::getenv("HOME")) + "/scratch-XXXXXX";
+        if (!mkdtemp(path.data())) throw std::filesystem::filesystem_error("no scratch folder", path, {});
+        native_ = path;
+    }
+    scratch_folder(const scratch_folder&) = delete;
+    scratch_folder& operator=(const scratch_folder&) = delete;
+    ~scratch_folder() {
+        std::error_code ignored;
+        std::filesystem::remove_all(native_, ignored);
+    }
+
+    // As Linux has it, and as the system has it: C:\scratch-...
+    const std::filesystem::path& native() const { return native_; }
+    std::string path() const { return "C:\\" + native_.filename().string(); }
+    std::string path(std::string_view below) const { return path() + '\\' + std::string(below); }
+
+    // Makes a file, and the folders above it. The name is taken as it stands.
+    void write(const std::string& native_name, std::string_view content = {}) const {
+        std::filesystem::create_directories((native_ / native_name).parent_path());
+        std::ofstream(native_ / native_name, std::ios::binary) << content;
+    }
+
+private:
+    std::filesystem::path native_;
+};
