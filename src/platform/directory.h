@@ -37,11 +37,13 @@ private:
 // file_not_found when no name matches.
 std::optional<directory_listing> list_directory(std::string_view folder, std::string_view pattern = "*");
 
+enum class folder_access { usual, owner_only };
+
 // already_exists when there is a file or folder of that name. The folder above must exist.
-bool create_directory(std::string_view path);
+bool create_directory(std::string_view path, folder_access access = folder_access::usual);
 
 // Makes the folders above it, too. True when the folder is there afterwards.
-bool create_directory_tree(std::string_view path);
+bool create_directory_tree(std::string_view path, folder_access access = folder_access::usual);
 
 // Removes an empty folder, or a link to a folder.
 bool remove_directory(std::string_view path);

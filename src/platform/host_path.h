@@ -47,4 +47,7 @@ private:
 // Nothing, with path_not_found as the last error, when the folder above is missing.
 std::optional<host_path> locate(std::string_view path);
 
+// The text alone, from the root of the file system on, with every name as the caller wrote it.
+std::optional<std::string> to_host_text(std::string_view path);
+
 } // namespace platform

@@ -1,0 +1,210 @@
+#include "platform/directory.h"
+
+#include "platform/descriptor.h"
+#include "platform/errno_table.h"
+#include "platform/error.h"
+#include "platform/file_status.h"
+#include "platform/folder_reader.h"
+#include "platform/host_path.h"
+#include "platform/path.h"
+#include "platform/share_table.h"
+#include "platform/text.h"
+
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+
+namespace platform {
+namespace {
+
+bool fail_with(std::uint32_t reason) {
+    set_last_error(reason);
+    return false;
+}
+
+bool matches(std::string_view pattern, std::string_view name) {
+    // Where the last `*` stood, and how much of the name it has taken so far.
+    std::size_t star = pattern.npos, taken = 0;
+    std::size_t p = 0, n = 0;
+    while (n < name.size()) {
+        if (p < pattern.size() && pattern[p] == '*') {
+            star = p++;
+            taken = n;
+        } else if (p < pattern.size() && pattern[p] == '?') {
+            ++p;
+            do ++n; // one character may be several bytes
+            while (n < name.size() && (name[n] & 0xC0) == 0x80);
+        } else if (p < pattern.size() && to_lower(pattern[p]) == to_lower(name[n])) {
+            ++p, ++n;
+        } else if (star != pattern.npos) {
+            p = star + 1;
+            n = ++taken;
+        } else {
+            return false;
+        }
+    }
+    return pattern.find_first_not_of('*', p) == pattern.npos;
+}
+
+// What is known without a look at the entry itself, which some file systems refuse: a name must not vanish
+// from a listing because of that.
+file_info info_from_type(std::uint8_t type) {
+    file_info info;
+    info.attributes = type == DT_DIR ? attribute_directory : attribute_normal;
+    return info;
+}
+
+unique_descriptor open_folder(int folder, const char* name, int flags = 0) {
+    return unique_descriptor(openat(folder, name, O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags));
+}
+
+std::uint32_t remove_name(int folder, const char* name, int flags = 0) {
+    return change_names({{folder, name}},
+                        [&] { return unlinkat(folder, name, flags) == 0 ? no_error : file_error(errno); });
+}
+
+// Deletes a tree as far as it can be deleted, and remembers the first thing that stood in the way.
+class tree_deletion {
+public:
+    explicit tree_deletion(dev_t device) : device_(device) {}
+
+    std::uint32_t failure() const { return failure_; }
+
+    void remove_folder(int parent, const char* name) {
+        if (const unique_descriptor folder = open_folder(parent, name, O_NOFOLLOW))
+            remove_content(folder.get());
+        else
+            note(file_error(errno));
+        note(remove_name(parent, name, AT_REMOVEDIR)); // directory_not_empty when something had to stay
+    }
+
+private:
+    void remove_content(int folder) {
+        struct stat status {};
+        if (fstat(folder, &status) != 0 || status.st_dev != device_) return; // another volume is mounted here
+        visible_names names;
+        if (!read_visible_names(folder, names)) note(file_error(errno));
+        for (const auto& entry : names.entries) {
+            const char* name = names.name(entry).data();
+            if (is_folder(folder, name, entry.type))
+                remove_folder(folder, name);
+            else
+                note(remove_name(folder, name));
+        }
+    }
+
+    static bool is_folder(int parent, const char* name, std::uint8_t type) {
+        if (type != DT_UNKNOWN) return type == DT_DIR;
+        struct stat status {};
+        return fstatat(parent, name, &status, AT_SYMLINK_NOFOLLOW) == 0 && S_ISDIR(status.st_mode);
+    }
+
+    void note(std::uint32_t reason) {
+        if (failure_ == no_error && reason != file_not_found)
+            failure_ = reason; // what has gone already is fine
+    }
+
+    dev_t device_;
+    std::uint32_t failure_ = no_error;
+};
+
+// 0 when the folder was made.
+std::uint32_t make_folder(std::string_view path, folder_access access) {
+    const auto place = locate(path);
+    if (!place) return last_error();
+    const mode_t mode = access == folder_access::owner_only ? 0700 : 0777;
+    if (place->exists()) return already_exists;
+    if (mkdirat(place->folder(), place->name(), mode) == 0) return no_error;
+    return errno == EEXIST ? already_exists : file_error(errno);
+}
+
+bool is_folder(std::string_view path) {
+    const auto info = get_file_info(path);
+    return info && info->is_directory();
+}
+
+} // namespace
+
+std::optional<directory_listing> list_directory(std::string_view folder, std::string_view pattern) {
+    const auto place = locate(folder.empty() ? "." : folder);
+    if (!place) return std::nullopt;
+    const unique_descriptor opened = open_folder(place->folder(), place->name());
+    visible_names names;
+    if (!opened || !read_visible_names(opened.get(), names)) {
+        fail_with(errno == ENOENT ? path_not_found : file_error(errno));
+        return std::nullopt;
+    }
+
+    directory_listing listing;
+    const bool all = pattern == "*" || pattern == "*.*";
+    const auto add = [&](std::string_view name, std::uint8_t type) {
+        if (!all && !matches(pattern, name)) return;
+        if (const auto info = read_file_info(opened.get(), name.data()))
+            listing.entries_.push_back({name, *info});
+        else if (errno != ENOENT) // else it was deleted just now
+            listing.entries_.push_back({name, info_from_type(type)});
+    };
+    listing.entries_.reserve(all ? names.entries.size() + 2 : 0);
+    add(".", DT_DIR);
+    add("..", DT_DIR);
+    for (const auto& entry : names.entries) add(names.name(entry), entry.type);
+    listing.names_ = std::move(names.text); // the entries' names stay where they are
+    if (listing.entries_.empty()) {
+        fail_with(file_not_found);
+        return std::nullopt;
+    }
+    return listing;
+}
+
+bool create_directory(std::string_view path, folder_access access) {
+    const std::uint32_t reason = make_folder(path, access);
+    return reason == no_error || fail_with(reason);
+}
+
+bool create_directory_tree(std::string_view path, folder_access access) {
+    const std::uint32_t error_before = last_error();
+    const auto full = full_path(path);
+    if (!full) return false;
+
+    // Back to the first folder that is there or can be made, and then forward again.
+    const std::size_t root = std::string_view("C:\\").size();
+    std::size_t end = full->size();
+    std::uint32_t reason;
+    while ((reason = make_folder(full->substr(0, end), access)) == path_not_found && end > root)
+        end = std::max(full->rfind('\\', end - 1), root);
+    while ((reason == no_error || reason == already_exists) && end < full->size()) {
+        end = std::min(full->find('\\', end + 1), full->size());
+        reason = make_folder(full->substr(0, end), access);
+    }
+    if (reason != no_error && !(reason == already_exists && is_folder(*full))) return fail_with(reason);
+    set_last_error(error_before);
+    return true;
+}
+
+bool remove_directory(std::string_view path) {
+    const auto place = locate(path);
+    if (!place) return false;
+    const bool link = place->exists() && S_ISLNK(place->status().stx_mode) && is_folder(path);
+    const std::uint32_t reason = remove_name(place->folder(), place->name(), link ? 0 : AT_REMOVEDIR);
+    return reason == no_error || fail_with(reason);
+}
+
+bool delete_tree(std::string_view path) {
+    const auto full = full_path(path);
+    if (!full) return false;
+    if (full->ends_with('\\')) return fail_with(access_denied); // nobody means a whole drive
+    const auto place = locate(*full);
+    if (!place) return false;
+    if (!place->exists()) return fail_with(file_not_found);
+    const auto& status = place->status();
+    if (!S_ISDIR(status.stx_mode)) {
+        const std::uint32_t reason = remove_name(place->folder(), place->name());
+        return reason == no_error || fail_with(reason);
+    }
+    tree_deletion deletion(makedev(status.stx_dev_major, status.stx_dev_minor));
+    deletion.remove_folder(place->folder(), place->name());
+    return deletion.failure() == no_error || fail_with(deletion.failure());
+}
+
+} // namespace platform
