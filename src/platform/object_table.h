@@ -21,9 +21,12 @@ class waitable : public object {
 public:
     virtual int descriptor() const = 0;
 
-    // Whether the object is signalled. An event that resets itself, or a timer, is cleared by it, so of
-    // several waiters only one gets true.
-    virtual bool take_signal() = 0;
+    // By default, whether the descriptor is readable.
+    virtual bool is_signalled() const;
+
+    // The same, asked by a waiter that it may let through. An event that resets itself, or a timer, is
+    // cleared by it, so of several waiters only one gets true.
+    virtual bool take_signal() { return is_signalled(); }
 };
 
 handle add_object(std::shared_ptr<object> made);
