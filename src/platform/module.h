@@ -25,12 +25,15 @@ Function* find_function(handle library, const char* name) {
 
 std::string program_path();
 
+// Where a library is looked for: beside the program, unless it is named by a path.
+std::string library_path(std::string_view file);
+
 // The path of a library that is loaded already, found by its file name in any case.
 std::optional<std::string> loaded_library_path(std::string_view file_name);
 
 // The program or library that some code belongs to.
 struct code_home {
-    std::string path;
+    std::string path;    // empty when it cannot be expressed here
     std::uintptr_t base; // where it begins in memory
 };
 
