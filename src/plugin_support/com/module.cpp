@@ -1,0 +1,86 @@
+#include "plugin_support/com/module.h"
+
+#include "interfaces/com_ptr.h"
+#include "interfaces/plugin_exports.h"
+#include "platform/module.h"
+
+#include <array>
+#include <cstdio>
+#include <cstring>
+#include <optional>
+
+namespace plugin_support {
+namespace {
+
+std::string file_name_of(const std::string& path) {
+    return path.substr(path.rfind('\\') + 1);
+}
+
+template <class T>
+bool read_word(const void* from, T& out) {
+    static_assert(sizeof out == sizeof(void*));
+    if (!platform::is_readable(from)) return false;
+    std::memcpy(&out, from, sizeof out);
+    return true;
+}
+
+// A method's code, found through the table that an object begins with; null when no such code exists.
+const void* method_of(const IUnknown* face, std::size_t index) {
+    const void* const* table = nullptr;
+    const void* code = nullptr;
+    return read_word(face, table) && read_word(table + index, code) ? code : nullptr;
+}
+
+} // namespace
+
+bool create_instance_from_module(platform::handle module, const guid& class_id, const guid& id, void** out) {
+    const auto get = platform::find_function<decltype(DllGetClassObject)>(module, "DllGetClassObject");
+    com_ptr<IClassFactory> factory;
+    if (!get || failed(get(class_id, IClassFactory::iid, factory.out_void())) || !factory) return false;
+    factory->CreateInstance(nullptr, id, out);
+    return *out != nullptr;
+}
+
+bool module_can_unload(platform::handle module) {
+    const auto ask = platform::find_function<decltype(DllCanUnloadNow)>(module, "DllCanUnloadNow");
+    return ask && ask() == S_OK;
+}
+
+std::string module_file_name(const void* code) {
+    const auto home = platform::find_code_home(code);
+    return home ? file_name_of(home->path) : "";
+}
+
+std::string get_interface_module_name(const IUnknown* face) {
+    return module_file_name(method_of(face, 0));
+}
+
+std::string describe_interface_method(const IUnknown* face, std::size_t index) {
+    std::array<char, 260> text;
+    const void* const code = method_of(face, index);
+    const auto home = platform::find_code_home(code);
+    if (!home || home->path.empty()) {
+        std::snprintf(text.data(), text.size(), "Bad IUnknown:0x%08zX",
+                      reinterpret_cast<std::uintptr_t>(face));
+        return text.data();
+    }
+    const auto version = platform::read_file_version(home->path).value_or(platform::file_version{});
+    std::snprintf(text.data(), text.size(), "%s[%d.%d.%d.%d]:0x%08zX[%zX]", file_name_of(home->path).c_str(),
+                  version.major, version.minor, version.build, version.revision, home->base,
+                  reinterpret_cast<std::uintptr_t>(code) - home->base);
+    return text.data();
+}
+
+bool file_version_numbers(std::string_view file, std::uint16_t& major, std::uint16_t& minor,
+                          std::uint16_t& build, std::uint16_t& revision) {
+    const auto version = platform::read_file_version(file);
+    if (version) {
+        major = version->major;
+        minor = version->minor;
+        build = version->build;
+        revision = version->revision;
+    }
+    return version.has_value();
+}
+
+} // namespace plugin_support

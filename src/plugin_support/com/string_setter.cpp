@@ -1,0 +1,17 @@
+#include "plugin_support/com/string_setter.h"
+
+#include "plugin_support/com/string_ex.h"
+
+namespace plugin_support {
+
+HRESULT CStringSetter::Set(std::uint32_t length, const char* data) {
+    target_->assign(length ? data : "", length);
+    return S_OK;
+}
+
+HRESULT CStringArraySetter::Set(tagSTRING_ARRAY texts) {
+    string_array_to_vector(texts, *target_);
+    return S_OK;
+}
+
+} // namespace plugin_support

@@ -1,0 +1,35 @@
+// Where a callee leaves texts for its caller. The caller makes the setter on its stack, around a string of
+// its own, and the callee uses it only before it returns.
+#pragma once
+
+#include "interfaces/string_array_setter.h"
+#include "interfaces/string_setter.h"
+#include "plugin_support/com/unknown_base.h"
+
+#include <string>
+#include <vector>
+
+namespace plugin_support {
+
+class CStringSetter : public counted<CUnknownSingleThread, IStringSetter> {
+public:
+    explicit CStringSetter(std::string* target) : counted("CStringSetter"), target_(target) {}
+
+    HRESULT Set(std::uint32_t length, const char* data) override;
+
+private:
+    std::string* target_;
+};
+
+class CStringArraySetter : public counted<CUnknownSingleThread, IStringArraySetter> {
+public:
+    explicit CStringArraySetter(std::vector<std::string>* target)
+        : counted("CStringArraySetter"), target_(target) {}
+
+    HRESULT Set(tagSTRING_ARRAY texts) override;
+
+private:
+    std::vector<std::string>* target_;
+};
+
+} // namespace plugin_support

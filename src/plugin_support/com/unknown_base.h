@@ -1,0 +1,80 @@
+// Reference counts for objects that an owner may also keep on its stack or delete itself.
+#pragma once
+
+#include "platform/com_object.h"
+#include "plugin_support/com/lock.h"
+
+#include <atomic>
+#include <cstdint>
+#include <type_traits>
+
+namespace plugin_support {
+
+// Ends the process: an object of this class dies while somebody still refers to it.
+[[noreturn]] void reference_left(const char* class_name, bool shared_by_threads);
+
+// Its creator holds the first reference, and whoever destroys the object must hold the only one left. While
+// it lives, its library stays loaded.
+template <class Count>
+class reference_counted {
+public:
+    std::uint32_t add_ref() { return static_cast<std::uint32_t>(++m_dwRef); }
+    std::uint32_t release() {
+        const std::int32_t left = --m_dwRef;
+        if (left == 0) {
+            m_dwRef = 1; // the one that the destructor asks for
+            destroy();
+        }
+        return static_cast<std::uint32_t>(left);
+    }
+
+protected:
+    explicit reference_counted(const char* class_name) : class_name_(class_name) {}
+    reference_counted(const reference_counted&) = delete;
+    reference_counted& operator=(const reference_counted&) = delete;
+    virtual ~reference_counted() {
+        if (m_dwRef != 1) reference_left(class_name_, !std::is_same_v<Count, std::int32_t>);
+    }
+
+private:
+    // Inlined beside an object on the stack, which never gets here, it would alarm the compiler.
+    [[gnu::noinline]] void destroy() { delete this; }
+
+    const char* const class_name_; // a literal, for the crash report
+    Count m_dwRef{1};
+    platform::library_lock hold_;
+};
+
+// For objects that one thread uses at a time.
+using CUnknownSingleThread = reference_counted<std::int32_t>;
+
+class CUnknownMultiThread : public reference_counted<std::atomic<std::int32_t>> {
+protected:
+    using reference_counted::reference_counted;
+
+    mutex lock_; // free for the derived class to use
+};
+
+// An object that answers the interfaces given and counts their references in one of the bases above.
+template <class Base, class First, class... More>
+class counted : public First, public More..., public Base {
+public:
+    HRESULT QueryInterface(const guid& id, void** out) override {
+        if (!out) return E_POINTER;
+        *out = platform::find_face<First, More...>(*this, id);
+        if (!*out) *out = other_face(id);
+        if (!*out) return E_NOINTERFACE;
+        Base::add_ref();
+        return S_OK;
+    }
+    std::uint32_t AddRef() override { return Base::add_ref(); }
+    std::uint32_t Release() override { return Base::release(); }
+
+protected:
+    using Base::Base;
+
+    // For further ids that one of the faces answers too.
+    virtual void* other_face(const guid&) { return nullptr; }
+};
+
+} // namespace plugin_support
