@@ -100,6 +100,10 @@ std::string to_utf8(std::u16string_view utf16) {
     std::size_t size = 0;
     for (const char16_t unit : utf16) size += 1 + (unit >= 0x80) + (unit >= 0x800);
     std::string result(size, '\0'); // too long by two for each pair of surrogates
+    if (size == utf16.size()) {     // all ASCII
+        std::ranges::transform(utf16, result.begin(), [](char16_t unit) { return static_cast<char>(unit); });
+        return result;
+    }
     char* out = result.data();
     for (std::size_t i = 0; i < utf16.size(); ++i) {
         char32_t code = utf16[i];
