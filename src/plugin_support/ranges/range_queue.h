@@ -66,11 +66,10 @@ public:
     void unite_and_diff(const range_queue& other, range_queue& all, range_queue& missing) const;
     void gaps_in(range r, range_queue& out) const;
 
-    // For logs: "(1)[pos, length, end)" on lines of their own, "[pos,length],..." and "(1)[pos, length, end)
-    // ".
-    void to_string(std::string& out) const;
-    std::string to_short_string() const;
-    std::string to_string_line() const;
+    // For logs.
+    void to_string(std::string& out) const; // (1)[pos, length, end), each on a line of its own
+    std::string to_short_string() const;    // [pos,length],[pos,length]
+    std::string to_string_line() const;     // as the first, with a blank behind each
 
 private:
     // The first range that can reach into `r`.
