@@ -2,6 +2,7 @@
 #include "plugin_support/base/base64.h"
 #include "plugin_support/base/block_buffer.h"
 #include "plugin_support/base/block_size.h"
+#include "plugin_support/base/file_version.h"
 #include "plugin_support/base/text_tools.h"
 
 #include <gmock/gmock.h>
@@ -97,6 +98,11 @@ TEST(address_text, writes_and_reads) {
     EXPECT_EQ(ip_to_string(htonl(0x7F000001)), "127.0.0.1");
     EXPECT_EQ(string_to_ipv4("10.1.2.256"), INADDR_NONE);
     EXPECT_EQ(hton64(0x0102030405060708), 0x0807060504030201);
+}
+
+TEST(file_version, is_written_with_dots) {
+    EXPECT_EQ(file_version_string("Rook.dll"), "1.2.3.40000");
+    EXPECT_EQ(file_version_string("nothing.dll"), "");
 }
 
 TEST(block_size, grows_with_the_file) {
