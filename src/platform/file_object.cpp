@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <climits>
 #include <fcntl.h>
+#include <filesystem>
 #include <limits>
 #include <string>
 #include <sys/stat.h>
@@ -29,11 +30,24 @@ file_use use_of(const open_options& how) {
     return use;
 }
 
+std::string link_to(int file) {
+    return "/proc/self/fd/" + std::to_string(file);
+}
+
 // The file a second time, past the system's cache. Not every file system can do that.
 unique_descriptor open_direct(int file, std::uint32_t access) {
     const int mode = !(access & writes) ? O_RDONLY : access & reads ? O_RDWR : O_WRONLY;
-    const std::string link = "/proc/self/fd/" + std::to_string(file);
-    return unique_descriptor(::open(link.c_str(), mode | O_DIRECT | O_DSYNC | O_CLOEXEC));
+    return unique_descriptor(::open(link_to(file).c_str(), mode | O_DIRECT | O_DSYNC | O_CLOEXEC));
+}
+
+// Under the name that the file has now: it may have been moved since it was opened.
+void delete_by_descriptor(int file) {
+    std::error_code gone;
+    const auto name = std::filesystem::read_symlink(link_to(file), gone);
+    struct stat opened, named;
+    if (!gone && fstat(file, &opened) == 0 && lstat(name.c_str(), &named) == 0 &&
+        opened.st_ino == named.st_ino && opened.st_dev == named.st_dev)
+        unlink(name.c_str());
 }
 
 // The memory from an offset on, as much of it as one call takes.
@@ -69,29 +83,35 @@ off_t length_of(int file) {
     return fstat(file, &status) == 0 ? status.st_size : 0;
 }
 
-// 0 or an errno.
-int reserve(int file, off_t from, off_t to) {
-    while (fallocate(file, 0, from, to - from) != 0) {
-        if (errno == EINTR) continue;
-        if (errno != EOPNOTSUPP) return errno;
-        struct statvfs volume;
-        if (fstatvfs(file, &volume) != 0) return errno;
-        if (static_cast<std::uint64_t>(to - from) > volume.f_bavail * volume.f_frsize) return ENOSPC;
-        return ftruncate(file, to) == 0 ? 0 : errno;
+// FAT32 has no room for 4 GiB in one file.
+std::uint32_t growth_error(int errno_value) {
+    return errno_value == EFBIG ? disk_full : file_error(errno_value);
+}
+
+// Takes the space for what lies between the positions. The file's length stays.
+std::uint32_t reserve(int file, off_t from, off_t to) {
+    while (fallocate(file, FALLOC_FL_KEEP_SIZE, from, to - from) != 0) {
+        const int reason = errno;
+        if (reason == EINTR) continue;
+        if (reason == EOPNOTSUPP) {
+            struct statvfs volume;
+            if (fstatvfs(file, &volume) != 0) return file_error(errno);
+            const std::uint64_t room = volume.f_bavail * volume.f_frsize;
+            return std::cmp_greater(to - from, room) ? disk_full : no_error;
+        }
+        // Some file systems keep what they could get until the file is cut, even to the length that it has.
+        if (ftruncate(file, length_of(file)) != 0) return file_error(errno);
+        return growth_error(reason);
     }
-    return 0;
+    return no_error;
 }
 
 std::uint32_t set_length(int file, std::uint64_t wanted) {
     if (std::cmp_greater(wanted, std::numeric_limits<off_t>::max())) return invalid_parameter;
     const auto size = static_cast<off_t>(wanted);
-    const off_t old = length_of(file);
-    if (size <= old) return ftruncate(file, size) == 0 ? no_error : file_error(errno);
-    const int failure = reserve(file, old, size);
-    if (failure == 0) return no_error;
-    // Some file systems keep what they could get.
-    if (ftruncate(file, old) != 0) return file_error(errno);
-    return failure == EFBIG ? disk_full : file_error(failure); // FAT32 has no room for 4 GiB in one file
+    if (const off_t old = length_of(file); size > old)
+        if (const std::uint32_t error = reserve(file, old, size)) return error;
+    return ftruncate(file, size) == 0 ? no_error : growth_error(errno);
 }
 
 } // namespace
@@ -100,6 +120,7 @@ std::uint32_t file_object::open(unique_descriptor&& file, const open_options& ho
     if (const std::uint32_t error = claim_.take(file.get(), use_of(how))) return error;
     file_ = std::move(file);
     access_ = how.access;
+    delete_on_close_ = how.flags & flag_delete_on_close;
     write_through_ = how.flags & (flag_unbuffered | flag_write_through);
     if (how.flags & flag_unbuffered && access_ & (reads | writes))
         direct_ = open_direct(file_.get(), access_);
@@ -109,6 +130,7 @@ std::uint32_t file_object::open(unique_descriptor&& file, const open_options& ho
 void file_object::on_close() {
     const auto alone = wait_for_transfers();
     closed_ = true;
+    if (delete_on_close_) delete_by_descriptor(file_.get());
     claim_.release();
 }
 
@@ -140,7 +162,7 @@ transfer_result file_object::read(std::uint64_t position, const page_list& memor
 transfer_result file_object::write(std::uint64_t position, const page_list& memory) {
     if (!(access_ & writes)) return {access_denied, 0};
     // What lies between the end and the position is growth like any other.
-    if (const std::uint32_t error = fill_gap(position)) return {error, 0};
+    if (const std::uint32_t error = reserve_gap(position)) return {error, 0};
     const auto running = join_transfers();
     if (closed_) return {operation_aborted, 0};
     bool cached = false;
@@ -170,12 +192,13 @@ std::uint32_t file_object::resize(std::uint64_t size) {
     return closed_ ? operation_aborted : set_length(file_.get(), size);
 }
 
-std::uint32_t file_object::fill_gap(std::uint64_t position) {
-    const auto is_behind_end = [&] { return std::cmp_greater(position, length_of(file_.get())); };
-    if (!is_behind_end()) return no_error;
+std::uint32_t file_object::reserve_gap(std::uint64_t position) {
+    if (std::cmp_less_equal(position, length_of(file_.get()))) return no_error;
+    if (std::cmp_greater(position, std::numeric_limits<off_t>::max())) return invalid_parameter;
     const auto alone = wait_for_transfers();
     if (closed_) return operation_aborted;
-    return is_behind_end() ? set_length(file_.get(), position) : no_error;
+    const off_t from = length_of(file_.get()), to = static_cast<off_t>(position);
+    return from < to ? reserve(file_.get(), from, to) : no_error;
 }
 
 } // namespace platform

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/descriptor.h"
+#include "platform/error.h"
 #include "platform/file.h"
 #include "platform/object_table.h"
 #include "platform/share_table.h"
@@ -10,6 +11,8 @@
 #include <shared_mutex>
 
 namespace platform {
+
+class host_path;
 
 // How a transfer ended. The bytes that were moved before an error count.
 struct transfer_result {
@@ -22,8 +25,7 @@ struct transfer_result {
 // Nothing here touches last_error().
 class file_object final : public object {
 public:
-    // Takes over the descriptor when there is no error: sharing_violation, or file_not_found as share_claim
-    // says.
+    // Takes over the descriptor, unless that is a sharing_violation.
     std::uint32_t open(unique_descriptor&& file, const open_options& how);
     void on_close() override;
 
@@ -38,16 +40,26 @@ public:
 private:
     std::shared_lock<std::shared_mutex> join_transfers();
     std::unique_lock<std::shared_mutex> wait_for_transfers();
-    std::uint32_t fill_gap(std::uint64_t position); // makes the file reach as far as the position
+    std::uint32_t reserve_gap(std::uint64_t position); // the space between the end and the position
 
     unique_descriptor file_;
     unique_descriptor direct_; // goes past the system's cache; only for aligned transfers, and not everywhere
     share_claim claim_;
     std::uint32_t access_ = 0;
     bool write_through_ = false;
+    bool delete_on_close_ = false;
     bool closed_ = false;
     std::mutex turn_; // held by who waits for the transfers to end, so that no new ones overtake
     std::shared_mutex transfers_;
 };
+
+// Opens what stands at the place, or makes it there, and returns the reason when it cannot.
+std::uint32_t open_at(const host_path& place, const open_options& how, file_object& opened);
+
+// Leaves the reason in last_error() and returns whether there was none.
+inline bool report(std::uint32_t error) {
+    if (error != no_error) set_last_error(error);
+    return error == no_error;
+}
 
 } // namespace platform

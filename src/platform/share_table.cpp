@@ -1,6 +1,7 @@
 #include "platform/share_table.h"
 
 #include "platform/descriptor.h"
+#include "platform/errno_table.h"
 #include "platform/error.h"
 
 #include <algorithm>
@@ -59,7 +60,7 @@ std::uint32_t share_claim::take(int descriptor, file_use use) {
     share_table& files = table();
     const std::scoped_lock hold(files.lock);
     struct stat file;
-    if (fstat(descriptor, &file) != 0 || file.st_nlink == 0) return file_not_found;
+    if (fstat(descriptor, &file) != 0) return file_error(errno);
     if (!files.allow(id_of(file), use)) return sharing_violation;
     if (use.does & share_write) {
         const int mode = use.allows & share_write ? LOCK_SH : LOCK_EX;

@@ -31,8 +31,7 @@ public:
     share_claim& operator=(const share_claim&) = delete;
     ~share_claim() { release(); }
 
-    // 0, or sharing_violation when the use meets somebody who forbids it, or file_not_found when the file has
-    // lost its last name since it was opened.
+    // 0, or sharing_violation when the use meets somebody who forbids it.
     std::uint32_t take(int descriptor, file_use use);
     void release(); // while the descriptor is still open
 

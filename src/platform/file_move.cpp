@@ -1,0 +1,174 @@
+#include "platform/errno_table.h"
+#include "platform/file.h"
+#include "platform/file_object.h"
+#include "platform/host_path.h"
+#include "platform/share_table.h"
+
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <memory>
+#include <string>
+
+namespace platform {
+namespace {
+
+std::uint32_t result_of(int call) {
+    return call == 0 ? no_error : file_error(errno);
+}
+
+std::uint32_t unlink(entry_name file) {
+    return change_names({file}, [&] { return result_of(unlinkat(file.folder, file.name, 0)); });
+}
+
+bool is_directory(entry_name entry) {
+    struct stat status;
+    return fstatat(entry.folder, entry.name, &status, AT_SYMLINK_NOFOLLOW) == 0 && S_ISDIR(status.st_mode);
+}
+
+bool exists(entry_name entry) {
+    struct stat status;
+    return fstatat(entry.folder, entry.name, &status, AT_SYMLINK_NOFOLLOW) == 0;
+}
+
+std::uint32_t rename(entry_name from, entry_name to, if_exists existing) {
+    return change_names({from, to}, [&]() -> std::uint32_t {
+        if (renameat2(from.folder, from.name, to.folder, to.name, RENAME_NOREPLACE) == 0) return no_error;
+        // A file system that does not know the flag says EINVAL.
+        if (errno != EEXIST && errno != EINVAL) return file_error(errno);
+        if (exists(to)) {
+            if (existing == if_exists::fail) return already_exists;
+            if (is_directory(from) || is_directory(to)) return access_denied;
+        }
+        return result_of(renameat(from.folder, from.name, to.folder, to.name));
+    });
+}
+
+constexpr std::size_t step = 1 << 20;
+
+// Copies up to one step and returns the bytes copied.
+transfer_result copy_some(file_object& from, file_object& to, std::uint64_t position, void* buffer) {
+    off_t in = static_cast<off_t>(position);
+    off_t out = in;
+    const ssize_t copied = copy_file_range(from.descriptor(), &in, to.descriptor(), &out, step, 0);
+    if (copied > 0) return {no_error, static_cast<std::size_t>(copied)};
+    // Not every pair of file systems can do that. The plain way also knows the reason, and the true end.
+    const transfer_result read = from.read(position, {{&buffer, 1}, step});
+    if (read.error != no_error) return read;
+    return to.write(position, {{&buffer, 1}, read.bytes});
+}
+
+std::uint32_t copy_content(file_object& from, file_object& to, std::uint64_t size,
+                           const copy_progress& progress) {
+    const auto buffer = std::make_unique_for_overwrite<char[]>(step);
+    for (std::uint64_t copied = 0;;) {
+        if (progress && !progress(copied, size)) return request_aborted;
+        const transfer_result more = copy_some(from, to, copied, buffer.get());
+        if (more.error == end_of_file) return no_error;
+        if (more.error != no_error) return more.error;
+        copied += more.bytes;
+    }
+}
+
+bool changed_since(const struct stat& before, const file_object& file) {
+    struct stat now;
+    return fstat(file.descriptor(), &now) != 0 || now.st_size != before.st_size ||
+           now.st_mtim.tv_sec != before.st_mtim.tv_sec || now.st_mtim.tv_nsec != before.st_mtim.tv_nsec;
+}
+
+enum class purpose { copy, move };
+
+std::uint32_t fill_copy(file_object& source, file_object& copy, purpose why, const copy_progress& progress) {
+    struct stat before;
+    if (fstat(source.descriptor(), &before) != 0) return file_error(errno);
+    const auto size = static_cast<std::uint64_t>(before.st_size);
+    if (const std::uint32_t error = copy_content(source, copy, size, progress)) return error;
+    const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, before.st_mtim};
+    if (futimens(copy.descriptor(), times) != 0) return file_error(errno);
+    if (why == purpose::copy) return no_error;
+    // The source goes next.
+    if (fchmod(copy.descriptor(), before.st_mode & 07777) != 0) return file_error(errno);
+    if (const std::uint32_t error = copy.flush()) return error;
+    return changed_since(before, source) ? sharing_violation : no_error;
+}
+
+// Leaves a whole copy under a name that was free, or nothing.
+std::uint32_t make_copy(file_object& source, entry_name target, purpose why, const copy_progress& progress) {
+    struct stat status;
+    if (fstat(source.descriptor(), &status) != 0) return file_error(errno);
+    const int flags = O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC;
+    unique_descriptor file(openat(target.folder, target.name, flags, status.st_mode & 0777));
+    if (!file) return file_error(errno);
+    file_object copy;
+    std::uint32_t error = copy.open(std::move(file), {.access = access_write, .share = share_delete});
+    if (error == no_error) error = fill_copy(source, copy, why, progress);
+    if (error != no_error) unlinkat(target.folder, target.name, 0);
+    return error;
+}
+
+// A name beside the target's, of a form that is never synced.
+std::string spare_name(const std::string& target) {
+    static std::atomic<unsigned> count;
+    const std::string number = std::to_string(getpid()) + "-" + std::to_string(++count);
+    return target.substr(0, target.rfind('/') + 1) + "~norvek" + number + ".tmp";
+}
+
+std::uint32_t copy_to(file_object& source, const host_path& target, if_exists existing, purpose why,
+                      const copy_progress& progress) {
+    const entry_name place{target.folder(), target.name()};
+    if (!target.exists()) return make_copy(source, place, why, progress);
+    if (existing == if_exists::fail) return file_exists;
+    if (is_directory(place)) return access_denied;
+    const std::string spare = spare_name(target.name());
+    const entry_name beside{target.folder(), spare.c_str()};
+    if (const std::uint32_t error = make_copy(source, beside, why, progress)) return error;
+    const std::uint32_t error = rename(beside, place, existing);
+    if (error != no_error) unlinkat(beside.folder, beside.name, 0);
+    return error;
+}
+
+std::uint32_t move_to_volume(const host_path& from, const host_path& to, if_exists existing) {
+    file_object source;
+    const open_options nobody_writes{.access = access_read, .share = share_read | share_delete};
+    if (const std::uint32_t error = open_at(from, nobody_writes, source)) return error;
+    if (const std::uint32_t error = copy_to(source, to, existing, purpose::move, {})) return error;
+    const std::uint32_t error = unlink({from.folder(), from.name()});
+    if (error != no_error && !to.exists()) unlinkat(to.folder(), to.name(), 0);
+    return error;
+}
+
+} // namespace
+
+bool move_file(std::string_view from, std::string_view to, if_exists target) {
+    const auto old_place = locate(from);
+    if (!old_place) return false;
+    if (!old_place->exists()) return report(file_not_found);
+    const auto new_place = locate(to);
+    if (!new_place) return false;
+
+    const bool renames_itself = old_place->is_same_entry(*new_place);
+    const entry_name old_entry{old_place->folder(), old_place->name()};
+    const entry_name new_entry{new_place->folder(),
+                               renames_itself ? new_place->written_name() : new_place->name()};
+    if (renames_itself && std::string_view(old_entry.name) == new_entry.name) return true;
+    std::uint32_t error = rename(old_entry, new_entry, target);
+    if (error == not_same_device && !is_directory(old_entry))
+        error = move_to_volume(*old_place, *new_place, target);
+    return report(error == file_exists ? already_exists : error);
+}
+
+bool copy_file(std::string_view from, std::string_view to, if_exists target, const copy_progress& progress) {
+    const auto old_place = locate(from);
+    if (!old_place) return false;
+    file_object source;
+    if (!report(open_at(*old_place, {.access = access_read, .share = share_all}, source))) return false;
+    const auto new_place = locate(to);
+    return new_place && report(copy_to(source, *new_place, target, purpose::copy, progress));
+}
+
+bool delete_file(std::string_view path) {
+    const auto place = locate(path);
+    return place && report(unlink({place->folder(), place->name()}));
+}
+
+} // namespace platform

@@ -1,0 +1,117 @@
+#include "platform/error.h"
+#include "platform/file.h"
+#include "support/scratch_folder.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using namespace platform;
+namespace fs = std::filesystem;
+
+std::vector<std::string> names_in(const fs::path& folder) {
+    std::vector<std::string> names;
+    for (const auto& entry : fs::directory_iterator(folder)) names.push_back(entry.path().filename());
+    return names;
+}
+
+TEST(file_move, never_replaces_unless_asked) {
+    struct move_case {
+        std::string from, to;
+        if_exists target;
+        std::uint32_t error;
+        std::vector<std::string> then; // the names in the folder
+    };
+    const std::vector<std::string> unchanged{"a.txt", "b.txt", "folder"};
+    const move_case cases[] = {
+        {"a.txt", "new.txt", if_exists::fail, no_error, {"b.txt", "folder", "new.txt"}},
+        {"folder", "new", if_exists::fail, no_error, {"a.txt", "b.txt", "new"}},
+        {"a.txt", "b.txt", if_exists::fail, already_exists, unchanged},
+        {"a.txt", "B.TXT", if_exists::fail, already_exists, unchanged},
+        {"a.txt", "b.txt", if_exists::replace, no_error, {"b.txt", "folder"}},
+        {"a.txt", "folder", if_exists::replace, access_denied, unchanged},
+        {"folder", "a.txt", if_exists::replace, access_denied, unchanged},
+        {"a.txt", "A.txt", if_exists::fail, no_error, {"A.txt", "b.txt", "folder"}},
+        {"folder", "FOLDER", if_exists::fail, no_error, {"FOLDER", "a.txt", "b.txt"}},
+        {"a.txt", "a.txt", if_exists::fail, no_error, unchanged},
+        {"folder", "folder", if_exists::fail, no_error, unchanged},
+        {"missing", "new", if_exists::fail, file_not_found, unchanged},
+        {"a.txt", "missing\\a.txt", if_exists::fail, path_not_found, unchanged},
+        {"missing\\a.txt", "new", if_exists::fail, path_not_found, unchanged},
+    };
+    for (const move_case& c : cases) {
+        SCOPED_TRACE(c.from + " to " + c.to);
+        const scratch_folder folder;
+        folder.write("a.txt", "a");
+        folder.write("b.txt", "b");
+        fs::create_directory(folder.native() / "folder");
+        set_last_error(no_error);
+        EXPECT_EQ(move_file(folder.path(c.from), folder.path(c.to), c.target), c.error == no_error);
+        EXPECT_EQ(last_error(), c.error);
+        EXPECT_THAT(names_in(folder.native()), testing::UnorderedElementsAreArray(c.then));
+    }
+}
+
+class file_copy : public testing::Test {
+protected:
+    file_copy() {
+        folder.write("old", std::string(size, 'o'));
+        folder.write("there", "there");
+        fs::last_write_time(folder.native() / "old",
+                            fs::file_time_type::clock::now() - std::chrono::hours(1));
+    }
+    auto names() const { return names_in(folder.native()); }
+
+    static constexpr std::uint64_t size = 5'000'000;
+    const scratch_folder folder;
+    const std::string old = folder.path("old"), made = folder.path("made"), there = folder.path("there");
+};
+
+TEST_F(file_copy, keeps_content_and_time_and_tells_its_progress) {
+    std::vector<std::uint64_t> steps;
+    EXPECT_TRUE(copy_file(old, made, if_exists::fail, [&](std::uint64_t copied, std::uint64_t of) {
+        EXPECT_EQ(of, size);
+        steps.push_back(copied);
+        return true;
+    }));
+    EXPECT_GT(steps.size(), 3);
+    EXPECT_TRUE(std::ranges::is_sorted(steps));
+    EXPECT_EQ(steps.back(), size);
+    EXPECT_EQ(get_file_info(made)->size, size);
+    EXPECT_EQ(get_file_info(made)->written, get_file_info(old)->written);
+}
+
+TEST_F(file_copy, replaces_only_when_asked) {
+    EXPECT_FALSE(copy_file(old, there));
+    EXPECT_EQ(last_error(), file_exists);
+    EXPECT_EQ(get_file_info(there)->size, 5);
+    EXPECT_TRUE(copy_file(old, there, if_exists::replace));
+    EXPECT_EQ(get_file_info(there)->size, size);
+    EXPECT_THAT(names(), testing::UnorderedElementsAre("old", "there"));
+}
+
+TEST_F(file_copy, leaves_nothing_behind_when_it_is_ended) {
+    const auto end_in_the_middle = [](std::uint64_t copied, std::uint64_t) { return copied == 0; };
+    for (const std::string& target : {made, there}) {
+        EXPECT_FALSE(copy_file(old, target, if_exists::replace, end_in_the_middle));
+        EXPECT_EQ(last_error(), request_aborted);
+    }
+    EXPECT_THAT(names(), testing::UnorderedElementsAre("old", "there"));
+    EXPECT_EQ(get_file_info(there)->size, 5);
+}
+
+TEST(file_delete, takes_files_and_links_but_no_folders) {
+    const scratch_folder folder;
+    folder.write("a.txt");
+    fs::create_directory(folder.native() / "sub");
+    fs::create_symlink("a.txt", folder.native() / "link");
+    EXPECT_TRUE(delete_file(folder.path("LINK")));
+    EXPECT_THAT(names_in(folder.native()), testing::UnorderedElementsAre("a.txt", "sub"));
+    EXPECT_TRUE(delete_file(folder.path("a.txt")));
+    EXPECT_FALSE(delete_file(folder.path("a.txt")));
+    EXPECT_EQ(last_error(), file_not_found);
+    EXPECT_FALSE(delete_file(folder.path("sub")));
+    EXPECT_EQ(last_error(), access_denied);
+}
+
+} // namespace

@@ -1,0 +1,80 @@
+#include "platform/error.h"
+#include "platform/file.h"
+#include "support/small_volume.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using namespace platform;
+
+// File systems differ in what they keep of a growth that failed.
+class small_volume_files : public testing::TestWithParam<std::string> {
+protected:
+    void SetUp() override {
+        if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    }
+    std::uintmax_t free_space() const { return std::filesystem::space(volume.native()).available; }
+
+    const small_volume volume{GetParam()};
+    const scratch_folder elsewhere;
+    const std::string path = volume.path("a.bin");
+};
+
+TEST_P(small_volume_files, show_a_full_disk_when_they_grow) {
+    const unique_handle file =
+        open_file(path, {.access = access_read | access_write, .disposition = create_new});
+    ASSERT_TRUE(write_at(file.get(), 0, "head", 4));
+    ASSERT_TRUE(flush(file.get())); // until then the head takes no space
+    const auto before = free_space();
+    EXPECT_FALSE(resize(file.get(), small_volume::size * 2));
+    EXPECT_EQ(last_error(), disk_full);
+    // A write far behind the end grows the file like any other.
+    EXPECT_FALSE(write_at(file.get(), small_volume::size * 2, "tail", 4));
+    EXPECT_EQ(last_error(), disk_full);
+    EXPECT_EQ(get_file_info(file.get())->size, 4);
+    EXPECT_GE(free_space() + 4096, before); // ext4 keeps a block for the list of what the file had
+
+    // What was reserved can be written, whoever fills the disk meanwhile.
+    ASSERT_TRUE(resize(file.get(), small_volume::size / 2));
+    const unique_handle glutton =
+        open_file(volume.path("b.bin"), {.access = access_write, .disposition = create_new});
+    const std::string megabyte(1 << 20, 'x');
+    std::uint64_t filled = 0;
+    while (write_at(glutton.get(), filled, megabyte.data(), megabyte.size())) filled += megabyte.size();
+    EXPECT_EQ(last_error(), disk_full);
+    EXPECT_GT(filled, 0);
+    for (std::uint64_t at = 0; at < small_volume::size / 2; at += megabyte.size())
+        EXPECT_TRUE(write_at(file.get(), at, megabyte.data(), megabyte.size())) << at;
+}
+
+TEST_P(small_volume_files, come_from_other_volumes_whole_or_not_at_all) {
+    elsewhere.write("fits", "content");
+    elsewhere.write("other", "other");
+    elsewhere.write("too big", std::string(small_volume::size * 2, 'x'));
+    const auto written = get_file_info(elsewhere.path("fits"))->written;
+
+    EXPECT_TRUE(move_file(elsewhere.path("fits"), path)) << last_error();
+    EXPECT_FALSE(get_file_info(elsewhere.path("fits")));
+    EXPECT_EQ(get_file_info(path)->size, 7);
+    EXPECT_EQ(get_file_info(path)->written, written);
+
+    EXPECT_FALSE(move_file(elsewhere.path("other"), path));
+    EXPECT_EQ(last_error(), already_exists);
+    for (const std::string& target : {path, volume.path("b.bin")}) {
+        EXPECT_FALSE(move_file(elsewhere.path("too big"), target, if_exists::replace));
+        EXPECT_EQ(last_error(), disk_full);
+    }
+    EXPECT_EQ(get_file_info(path)->size, 7);
+    EXPECT_EQ(get_file_info(elsewhere.path("too big"))->size, small_volume::size * 2);
+    EXPECT_FALSE(get_file_info(volume.path("b.bin")));
+
+    EXPECT_TRUE(move_file(elsewhere.path("other"), path, if_exists::replace)) << last_error();
+    EXPECT_EQ(get_file_info(path)->size, 5);
+    EXPECT_FALSE(get_file_info(elsewhere.path("other")));
+}
+
+INSTANTIATE_TEST_SUITE_P(, small_volume_files, testing::Values("tmpfs", "ext4"),
+                         [](const auto& info) { return info.param; });
+
+} // namespace
