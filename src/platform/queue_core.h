@@ -1,0 +1,48 @@
+// The inside of a completion queue, which sockets hold on to. For this layer's own sources only.
+#pragma once
+
+#include "platform/descriptor.h"
+#include "platform/file_transfers.h"
+
+#include <optional>
+
+namespace platform {
+
+// Collects what has come back, and lets the taker look after the sockets while it waits. It outlives its
+// completion_queue as long as a socket knows it.
+class queue_core {
+public:
+    queue_core();
+
+    io_request* take(std::uint32_t milliseconds);
+    void finish(io_request& request); // any thread
+
+    // From now on the socket with this id hears from the taker when something can be moved again: about one
+    // of the events, or about anything new. False, with errno, when the system refuses.
+    bool watch(int descriptor, handle socket, std::uint32_t events, bool watched_before);
+    void unwatch(int descriptor);
+
+    file_transfers& files() { return *files_; }
+
+    // After the end requests may be gone: nobody touches those that are still waiting.
+    void end();
+    bool ended();
+    template <class Action>
+    void unless_ended(Action&& action) {
+        const std::scoped_lock hold(ending_);
+        if (!ended_) action();
+    }
+
+private:
+    void look_after_sockets(int milliseconds);
+
+    finished_requests finished_;
+    unsigned taken_in_a_row_ = 0;
+    const unique_descriptor poll_;
+    const unique_descriptor wake_; // written when something has come while the taker sleeps
+    std::optional<file_transfers> files_;
+    std::mutex ending_;
+    bool ended_ = false;
+};
+
+} // namespace platform

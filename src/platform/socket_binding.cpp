@@ -1,0 +1,123 @@
+#include "platform/socket_binding.h"
+
+#include "platform/descriptor.h"
+#include "platform/errno_table.h"
+#include "platform/error.h"
+#include "platform/socket_object.h"
+#include "platform/wait.h"
+
+#include <array>
+#include <cerrno>
+#include <poll.h>
+#include <sys/epoll.h>
+#include <sys/socket.h>
+#include <thread>
+
+namespace platform {
+namespace {
+
+constexpr unsigned reading = socket_readable | socket_incoming;
+constexpr unsigned writing = socket_writable | socket_connected;
+
+// One thread that watches every bound socket of the process. It starts with the first one and never ends.
+class activity_watcher {
+public:
+    static activity_watcher& get() {
+        static activity_watcher& watcher = *new activity_watcher;
+        return watcher;
+    }
+
+    // Tells the socket of the next event, and then no more until it is asked again.
+    bool watch(int descriptor, handle socket, unsigned activities, bool watched_before) {
+        epoll_event event{.events = EPOLLONESHOT, .data = {.u64 = static_cast<std::uint64_t>(socket)}};
+        if (activities & reading) event.events |= EPOLLIN;
+        if (activities & writing) event.events |= EPOLLOUT;
+        return ::epoll_ctl(poll_.get(), watched_before ? EPOLL_CTL_MOD : EPOLL_CTL_ADD, descriptor, &event) ==
+               0;
+    }
+
+    void unwatch(int descriptor) { ::epoll_ctl(poll_.get(), EPOLL_CTL_DEL, descriptor, nullptr); }
+
+private:
+    activity_watcher() : poll_(::epoll_create1(EPOLL_CLOEXEC)) {
+        std::thread([this] { run(); }).detach();
+    }
+
+    void run() {
+        std::array<epoll_event, 64> events;
+        while (true) {
+            const int count = ::epoll_wait(poll_.get(), events.data(), events.size(), -1);
+            for (int i = 0; i < count; ++i)
+                if (const auto found = find_object(handle(events[i].data.u64)))
+                    static_cast<socket_object&>(*found).on_activity();
+        }
+    }
+
+    const unique_descriptor poll_;
+};
+
+std::uint32_t take_socket_error(int descriptor) {
+    int error = 0;
+    socklen_t length = sizeof error;
+    if (::getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &error, &length) != 0) error = errno;
+    return socket_error(error);
+}
+
+} // namespace
+
+bool socket_binding::bind(int descriptor, handle socket, handle event, unsigned wanted, unsigned possible) {
+    event_ = event;
+    wanted_ = wanted;
+    awaited_ = wanted & possible;
+    happened_ = 0;
+    error_ = 0;
+    return watch(descriptor, socket);
+}
+
+void socket_binding::await(int descriptor, handle socket, unsigned activities) {
+    const unsigned more = activities & wanted_ & ~awaited_;
+    if (!more) return;
+    awaited_ |= more;
+    watch(descriptor, socket);
+}
+
+unsigned socket_binding::look(int descriptor, handle socket) {
+    pollfd state{.fd = descriptor, .events = POLLIN | POLLOUT, .revents = 0};
+    ::poll(&state, 1, 0);
+    unsigned happened = 0;
+    if (state.revents & (POLLIN | POLLERR | POLLHUP)) happened |= reading;
+    if (state.revents & (POLLOUT | POLLERR | POLLHUP)) happened |= writing;
+    happened &= awaited_;
+    if (happened) {
+        if (happened & socket_connected) error_ = take_socket_error(descriptor);
+        awaited_ &= ~happened;
+        happened_ |= happened;
+        set_event(event_); // when it was closed, nobody waits for this any more
+    }
+    watch(descriptor, socket);
+    return happened;
+}
+
+activity_report socket_binding::report() {
+    if (event_ != handle::none) reset_event(event_);
+    return {std::exchange(happened_, 0), std::exchange(error_, 0)};
+}
+
+void socket_binding::stop(int descriptor) {
+    awaited_ = 0;
+    watch(descriptor, handle::none);
+}
+
+// Watches for what is awaited. A socket that awaits nothing is not watched: its traffic would wake the
+// watcher.
+bool socket_binding::watch(int descriptor, handle socket) {
+    if (awaited_) {
+        const bool worked = activity_watcher::get().watch(descriptor, socket, awaited_, watched_);
+        watched_ |= worked;
+        return worked;
+    }
+    if (std::exchange(watched_, false)) activity_watcher::get().unwatch(descriptor);
+    return true;
+}
+
+} // namespace platform

@@ -1,0 +1,32 @@
+// The event that a socket reports to. For this layer's own sources only.
+#pragma once
+
+#include "platform/socket.h"
+
+namespace platform {
+
+// Tells each activity once: those that are awaited are watched for, and one that has happened is awaited
+// again only after the call that answers it. The socket's lock is held around every call.
+class socket_binding {
+public:
+    // False, with errno, when the system cannot watch the socket.
+    bool bind(int descriptor, handle socket, handle event, unsigned wanted, unsigned possible);
+    void await(int descriptor, handle socket, unsigned activities);
+
+    // Finds out what has happened, as the watcher saw something, maybe some time ago. Returns the activities.
+    unsigned look(int descriptor, handle socket);
+    activity_report report();
+    void stop(int descriptor);
+
+private:
+    bool watch(int descriptor, handle socket);
+
+    handle event_ = handle::none;
+    unsigned wanted_ = 0;   // what the event is bound to
+    unsigned awaited_ = 0;  // those of them that are to be told when they happen next
+    unsigned happened_ = 0; // since the last report
+    std::uint32_t error_ = 0;
+    bool watched_ = false;
+};
+
+} // namespace platform
