@@ -21,7 +21,8 @@ enum file_access : std::uint32_t {
     access_read = 0x80000000,
 };
 
-// What others may do with the file meanwhile. Between processes only writers keep each other out.
+// What others may do with the file meanwhile. Between processes this holds only against writers: one that
+// does not share writing keeps out other writers, deleting and moving.
 enum file_share : std::uint32_t {
     share_none = 0,
     share_read = 1,
@@ -90,8 +91,8 @@ bool set_attributes(std::string_view path, std::uint32_t attributes);
 
 enum class if_exists { fail, replace };
 
-// Moves a file or a folder; a file also to another volume, where it is copied, checked and only then deleted.
-// An existing target is already_exists, and a folder is never replaced.
+// Moves a file or a folder. An existing target is already_exists, and a folder is never replaced. On the way
+// to another volume a file is copied, checked and only then deleted; a folder is an error: not_same_device.
 bool move_file(std::string_view from, std::string_view to, if_exists target = if_exists::fail);
 
 // Told now and then how far a copy has come; false ends it.

@@ -21,14 +21,14 @@ std::uint32_t unlink(entry_name file) {
     return change_names({file}, [&] { return result_of(unlinkat(file.folder, file.name, 0)); });
 }
 
-bool is_directory(entry_name entry) {
+// 0 when there is nothing of that name.
+mode_t mode_of(entry_name entry) {
     struct stat status;
-    return fstatat(entry.folder, entry.name, &status, AT_SYMLINK_NOFOLLOW) == 0 && S_ISDIR(status.st_mode);
+    return fstatat(entry.folder, entry.name, &status, AT_SYMLINK_NOFOLLOW) == 0 ? status.st_mode : 0;
 }
 
-bool exists(entry_name entry) {
-    struct stat status;
-    return fstatat(entry.folder, entry.name, &status, AT_SYMLINK_NOFOLLOW) == 0;
+bool is_directory(entry_name entry) {
+    return S_ISDIR(mode_of(entry));
 }
 
 std::uint32_t rename(entry_name from, entry_name to, if_exists existing) {
@@ -36,7 +36,7 @@ std::uint32_t rename(entry_name from, entry_name to, if_exists existing) {
         if (renameat2(from.folder, from.name, to.folder, to.name, RENAME_NOREPLACE) == 0) return no_error;
         // A file system that does not know the flag says EINVAL.
         if (errno != EEXIST && errno != EINVAL) return file_error(errno);
-        if (exists(to)) {
+        if (mode_of(to) != 0) {
             if (existing == if_exists::fail) return already_exists;
             if (is_directory(from) || is_directory(to)) return access_denied;
         }
@@ -78,18 +78,17 @@ bool changed_since(const struct stat& before, const file_object& file) {
 
 enum class purpose { copy, move };
 
-std::uint32_t fill_copy(file_object& source, file_object& copy, purpose why, const copy_progress& progress) {
-    struct stat before;
-    if (fstat(source.descriptor(), &before) != 0) return file_error(errno);
-    const auto size = static_cast<std::uint64_t>(before.st_size);
+std::uint32_t fill_copy(file_object& source, const struct stat& status, file_object& copy, purpose why,
+                        const copy_progress& progress) {
+    const auto size = static_cast<std::uint64_t>(status.st_size);
     if (const std::uint32_t error = copy_content(source, copy, size, progress)) return error;
-    const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, before.st_mtim};
+    const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, status.st_mtim};
     if (futimens(copy.descriptor(), times) != 0) return file_error(errno);
     if (why == purpose::copy) return no_error;
-    // The source goes next.
-    if (fchmod(copy.descriptor(), before.st_mode & 07777) != 0) return file_error(errno);
+    // The source goes next, so the copy must be all that it was, and on the disk.
+    if (fchmod(copy.descriptor(), status.st_mode & 07777) != 0) return file_error(errno);
     if (const std::uint32_t error = copy.flush()) return error;
-    return changed_since(before, source) ? sharing_violation : no_error;
+    return changed_since(status, source) ? sharing_violation : no_error;
 }
 
 // Leaves a whole copy under a name that was free, or nothing.
@@ -101,7 +100,7 @@ std::uint32_t make_copy(file_object& source, entry_name target, purpose why, con
     if (!file) return file_error(errno);
     file_object copy;
     std::uint32_t error = copy.open(std::move(file), {.access = access_write, .share = share_delete});
-    if (error == no_error) error = fill_copy(source, copy, why, progress);
+    if (error == no_error) error = fill_copy(source, status, copy, why, progress);
     if (error != no_error) unlinkat(target.folder, target.name, 0);
     return error;
 }

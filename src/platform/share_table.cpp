@@ -54,6 +54,12 @@ bool lock_against_processes(int descriptor, int mode) {
     return flock(descriptor, mode | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
+bool other_process_writes_alone(int descriptor) {
+    if (!lock_against_processes(descriptor, LOCK_SH)) return true;
+    flock(descriptor, LOCK_UN);
+    return false;
+}
+
 } // namespace
 
 std::uint32_t share_claim::take(int descriptor, file_use use) {
@@ -97,9 +103,8 @@ std::uint32_t change_names(std::initializer_list<entry_name> files,
         if (!known.allow(id_of(file), {.does = share_delete, .allows = share_all})) return sharing_violation;
         const int flags = O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
         opened.emplace_back(openat(entry.folder, entry.name, flags));
-        // Our own writer's lock would stand in the way here, but then no other process holds one.
-        if (opened.back() && !known.writes(id_of(file)) &&
-            !lock_against_processes(opened.back().get(), LOCK_SH))
+        // Our own writer's lock would look the same, but where we have one nobody else has.
+        if (opened.back() && !known.writes(id_of(file)) && other_process_writes_alone(opened.back().get()))
             return sharing_violation;
     }
     return change();

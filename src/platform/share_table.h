@@ -23,7 +23,8 @@ struct file_id {
 };
 
 // An open file's place in the table, which holds every share mode inside this process. Other processes see a
-// lock on the descriptor: writers that share writing take it shared, the others alone, readers not at all.
+// lock on the descriptor: writers that share writing take it shared, the others alone, readers not at all. A
+// writer that is alone also keeps other processes from deleting and moving the file.
 class share_claim {
 public:
     share_claim() = default;

@@ -4,8 +4,11 @@
 #include "platform/file_object.h"
 #include "support/scratch_folder.h"
 
-#include <gmock/gmock.h>
-#include <numeric>
+#include <array>
+#include <atomic>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <thread>
 #include <vector>
 
@@ -86,29 +89,35 @@ TEST(file, goes_with_its_handle_when_asked) {
 }
 
 TEST(file, moves_long_page_lists) {
-    const scratch_folder folder;
-    constexpr std::size_t page_size = 4096, count = 3000;
-    std::vector<std::uint32_t> numbers(count * page_size / 4), read(numbers.size());
-    std::iota(numbers.begin(), numbers.end(), 0);
+    struct alignas(4096) page {
+        std::array<std::uint32_t, 1024> numbers;
+    };
+    constexpr std::size_t count = 3000, size = count * sizeof(page);
+    std::vector<page> written(count), read(count);
+    for (std::uint32_t i = 0; i < count; ++i) written[i].numbers.fill(i);
     // The pages of a file do not lie one after the other in memory.
-    const auto pages_of = [](std::vector<std::uint32_t>& memory) {
+    const auto pages_of = [](std::vector<page>& memory) {
         std::vector<void*> pages;
-        for (std::size_t i = 0; i < count; ++i)
-            pages.push_back(reinterpret_cast<char*>(memory.data()) + i * 7 % count * page_size);
+        for (std::size_t i = 0; i < count; ++i) pages.push_back(&memory[i * 7 % count]);
         return pages;
     };
-    const auto from = pages_of(numbers), to = pages_of(read);
-    for (const std::uint32_t flags : {0u, std::uint32_t{flag_unbuffered}}) {
-        const unique_handle file =
-            open_file(folder.path("pages"),
-                      {.access = access_read | access_write, .disposition = create_always, .flags = flags});
-        ASSERT_TRUE(write_at(file.get(), 100, {from, page_size})) << last_error();
-        EXPECT_EQ(get_file_info(file.get())->size, 100 + count * page_size);
-        EXPECT_EQ(read_at(file.get(), 100, {to, page_size}), count * page_size);
-        EXPECT_EQ(read, numbers);
-        // The file ends inside the last page.
-        EXPECT_EQ(read_at(file.get(), 200, {to, page_size}), count * page_size - 100);
-    }
+    const auto from = pages_of(written), to = pages_of(read);
+    const scratch_folder folder;
+    for (const std::uint32_t flags : {0u, std::uint32_t{flag_unbuffered}})
+        for (const std::uint64_t position :
+             {0, 4096, 100}) { // the last one cannot go past the system's cache
+            SCOPED_TRACE(testing::Message() << "flags " << flags << ", position " << position);
+            const unique_handle file = open_file(
+                folder.path("pages"),
+                {.access = access_read | access_write, .disposition = create_always, .flags = flags});
+            ASSERT_TRUE(write_at(file.get(), position, {from, sizeof(page)})) << last_error();
+            EXPECT_EQ(get_file_info(file.get())->size, position + size);
+            read.assign(count, {});
+            EXPECT_EQ(read_at(file.get(), position, {to, sizeof(page)}), size);
+            EXPECT_TRUE(std::memcmp(read.data(), written.data(), size) == 0);
+            // The file ends inside the list.
+            EXPECT_EQ(read_at(file.get(), position + 8192, {to, sizeof(page)}), size - 8192);
+        }
 }
 
 TEST(file, ends_a_read_at_the_end) {

@@ -72,6 +72,8 @@ TEST_P(small_volume_files, come_from_other_volumes_whole_or_not_at_all) {
     EXPECT_TRUE(move_file(elsewhere.path("other"), path, if_exists::replace)) << last_error();
     EXPECT_EQ(get_file_info(path)->size, 5);
     EXPECT_FALSE(get_file_info(elsewhere.path("other")));
+    EXPECT_FALSE(move_file(elsewhere.path(), volume.path("folder")));
+    EXPECT_EQ(last_error(), not_same_device);
 }
 
 INSTANTIATE_TEST_SUITE_P(, small_volume_files, testing::Values("tmpfs", "ext4"),
