@@ -1,0 +1,89 @@
+#pragma once
+
+#include "framework/devices/asyn_io_operation.h"
+#include "framework/devices/operation_registry.h"
+#include "interfaces/asyn_io_operation.h"
+#include "platform/com_object.h"
+
+namespace framework {
+
+class CAsynIoOperation;
+
+// By this a frame knows its own operations.
+struct IAsynIoOperationObject : IUnknown {
+    static constexpr guid iid = "{F98E898C-9A9F-4D7E-AE1D-F767C35BF618}"_guid;
+
+    virtual HRESULT GetOperationObject(CAsynIoOperation** object) = 0; // without a reference
+};
+
+// The operation that clients see: one record, the window of its buffer that the next request moves, and the
+// listeners. A request holds a reference to it from its start until it was delivered.
+class CAsynIoOperation final : public platform::com_object<IAsynFileScatterOperation, IAsynIoOperationObject>,
+                               private asyn_io_handler_base {
+public:
+    CAsynIoOperation(asyn_io_manager& manager, std::shared_ptr<CAsynIoOperationObjects> registry,
+                     IAsynIoOperationEvents* sink);
+
+    // Null for null and for an operation that no frame of this library has made.
+    static CAsynIoOperation* from(IAsynIoOperation* operation);
+
+    // What devices ask before they start a request.
+    bool is_busy() const { return record_.is_pending() || param_ == not_set; }
+    bool has_buffer_window() const;
+    bool has_segments() const { return !record_.segments.empty(); }
+
+    // Takes the reference for a request, which every record that returns gives back.
+    asyn_io_operation& take_record() { return AddRef(), record_; }
+
+    void push_layer(CAsynIoOperationLayer* layer, const std::array<std::uint32_t, 7>& context);
+    void pop_layer(); // when the request below could not be started
+
+    // Tells the next listener that the request has ended.
+    void deliver();
+
+    HRESULT SetOpParam(std::intptr_t param) override { return param_ = param, S_OK; }
+    HRESULT GetOpParam(std::intptr_t* param) override;
+    HRESULT SetIoResult(std::int32_t error, std::uint32_t bytes) override;
+    HRESULT GetIoResult(std::int32_t* error, std::uint32_t* bytes) override;
+    HRESULT SetOpObject(IUnknown* object) override { return object_ = object, S_OK; }
+    HRESULT GetOpObject(IUnknown** object) override;
+    HRESULT NewOpBuffer(std::uint32_t size) override;
+    HRESULT GetOpBuffer(char** data, std::uint32_t* size) override;
+    HRESULT FreeOpBuffer() override { return record_.free_buffer(), S_OK; }
+    HRESULT SetOpBufferRange(std::uint32_t offset, std::uint32_t length) override;
+    HRESULT GetOpBufferRange(std::uint32_t* offset, std::uint32_t* length) override;
+    HRESULT SetOpPosition(std::uint32_t low, std::uint32_t high) override;
+    HRESULT GetOpPosition(std::uint64_t* position) override;
+    HRESULT SetPeerAddress(std::uint32_t address, std::uint16_t port) override;
+    HRESULT GetPeerAddress(std::uint32_t* address, std::uint16_t* port) override;
+    HRESULT Detach() override;
+
+    HRESULT SetSegmentCount(std::uint32_t count) override;
+    HRESULT GetSegments(std::uint32_t* count, void*** segments) override;
+    HRESULT SetCurrentSegment(std::uint32_t index) override;
+    HRESULT GetCurrentSegment(std::uint32_t* index) override;
+
+private:
+    friend class CAsynIoOperationObjects;
+
+    static constexpr std::intptr_t not_set = -1;
+
+    ~CAsynIoOperation() override { Detach(); }
+
+    void* other_face(const guid& id) override;
+    HRESULT GetOperationObject(CAsynIoOperation** object) override { return *object = this, S_OK; }
+
+    void on_io_complete(asyn_io_operation&) override;
+    void on_io_abandoned(asyn_io_operation&) override { Release(); }
+
+    asyn_io_operation record_;
+    const std::shared_ptr<CAsynIoOperationObjects> registry_;
+    operation_listeners listeners_; // given up under the registry's lock
+    std::intptr_t param_ = not_set;
+    std::uint32_t window_offset_ = 0;
+    std::uint32_t window_length_ = 0;
+    std::uint32_t current_segment_ = 0;
+    com_ptr<IUnknown> object_; // goes to the client with the result
+};
+
+} // namespace framework

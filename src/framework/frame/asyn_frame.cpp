@@ -1,0 +1,184 @@
+#include "framework/frame/asyn_frame.h"
+
+#include "framework/layers/speed_limit.h"
+#include "interfaces/connect_manager.h"
+#include "mempool/mempool.h"
+#include "plugin_support/base/assertion.h"
+
+namespace framework {
+namespace {
+
+constexpr std::uint32_t housekeeping_ms = 1000;
+
+// No exception leaves a method of the frame.
+template <class Action>
+HRESULT unless_memory_is_short(Action&& action) {
+    try {
+        return action();
+    } catch (const std::bad_alloc&) {
+        return E_OUTOFMEMORY;
+    }
+}
+
+} // namespace
+
+CAsynFrame::~CAsynFrame() {
+    vorhelm_assert(!started_);
+    engine_.io_manager.drop_queue();
+}
+
+void* CAsynFrame::other_face(const guid& id) {
+    return id == IAsynFrame::iid || id == IAsynFrame2::iid ? static_cast<IAsynFrame3*>(this) : nullptr;
+}
+
+HRESULT CAsynFrame::start(IDownloadLib* host, bool run_in_ui_thread, ISetting* settings,
+                          IStatDat* statistics) {
+    if (started_) return E_UNEXPECTED;
+    if (run_in_ui_thread) return E_NOTIMPL;
+    started_ = true;
+    engine_.settings = plugin_support::setting(settings);
+    engine_.statistics = plugin_support::stat_data(statistics);
+    messages_.begin_sending();
+    host_ = host;
+    if (host_) host_->RegisterObject(IAsynFrame::iid, static_cast<IAsynFrame3*>(this));
+    if (engine_.io_manager.start(*this)) return S_OK;
+    messages_.end_sending();
+    Uninit();
+    return E_FAIL;
+}
+
+HRESULT CAsynFrame::Uninit() {
+    if (!started_) return E_UNEXPECTED;
+    engine_.io_manager.stop();
+    if (host_) host_->UnregisterObject(IAsynFrame::iid);
+    host_ = nullptr;
+    timers_.forget_all();
+    operations_->forget_all();
+    engine_.io_manager.drop_queue();
+    engine_.statistics = {};
+    engine_.settings = {};
+    started_ = false;
+    return S_OK;
+}
+
+void CAsynFrame::on_frame_start() {
+    engine_.io_manager.timers().set_timer(*this, housekeeping_ms, true);
+    raise(&IAsynFrameEvents::OnFrameStart);
+}
+
+void CAsynFrame::on_frame_stop() {
+    raise(&IAsynFrameEvents::OnFrameStop);
+    operation_map released;
+    const std::scoped_lock guard(completed_elsewhere_lock_);
+    released.swap(completed_elsewhere_);
+}
+
+void CAsynFrame::on_timeout() {
+    operation_map released; // after the lock
+    const std::scoped_lock guard(completed_elsewhere_lock_);
+    for (auto next = completed_elsewhere_.begin(); next != completed_elsewhere_.end();) {
+        const auto held = next++;
+        held->second->AddRef();
+        const bool nobody_else_holds_it = held->second->Release() == 1;
+        if (nobody_else_holds_it) released.insert(completed_elsewhere_.extract(held));
+    }
+}
+
+HRESULT CAsynFrame::SetTimer(IAsynTimerEvents* sink, std::uint32_t id, std::uint32_t ms, bool repeat) {
+    if (!in_frame_thread()) return E_ACCESSDENIED;
+    return unless_memory_is_short([&] { return timers_.set(sink, id, ms, repeat); });
+}
+
+HRESULT CAsynFrame::KillTimer(IAsynTimerEvents* sink, std::uint32_t id) {
+    return in_frame_thread() ? timers_.kill(sink, id) : E_ACCESSDENIED;
+}
+
+HRESULT CAsynFrame::KillTimers(IAsynTimerEvents* sink) {
+    return in_frame_thread() ? timers_.kill_all(sink) : E_ACCESSDENIED;
+}
+
+HRESULT CAsynFrame::RegisterMessageSink(IAsynMessageEvents* sink) {
+    return unless_memory_is_short([&] { return messages_.register_sink(sink); });
+}
+
+HRESULT CAsynFrame::UnregisterMessageSink(IAsynMessageEvents* sink) {
+    return unless_memory_is_short([&] { return messages_.unregister_sink(sink); });
+}
+
+HRESULT CAsynFrame::PostMessage(IAsynMessageEvents* sink, std::uint32_t type, std::intptr_t object,
+                                std::intptr_t argument) {
+    return unless_memory_is_short([&] { return messages_.post(sink, type, object, argument); });
+}
+
+HRESULT CAsynFrame::SendMessage(IAsynMessageEvents* sink, std::uint32_t type, std::intptr_t object,
+                                std::intptr_t argument) {
+    return unless_memory_is_short([&] { return messages_.send(sink, type, object, argument); });
+}
+
+HRESULT CAsynFrame::CancelMessages(IAsynMessageEvents* sink) {
+    return unless_memory_is_short([&] { return messages_.cancel(sink); });
+}
+
+com_ptr<CAsynIoOperation> CAsynFrame::create_operation(IAsynIoOperationEvents* sink) {
+    return platform::make_object<CAsynIoOperation>(engine_.io_manager, operations_, sink);
+}
+
+HRESULT CAsynFrame::CreateAsynIoOperation(IAsynIoOperationEvents* sink, IAsynIoOperation** out) {
+    if (!in_frame_thread()) return E_ACCESSDENIED;
+    if (!sink || !out) return E_INVALIDARG;
+    return unless_memory_is_short([&] { return *out = create_operation(sink).detach(), S_OK; });
+}
+
+HRESULT CAsynFrame::CreateScatterOperation(IAsynIoOperationEvents* sink, IAsynFileScatterOperation** out) {
+    if (!sink || !out) return E_INVALIDARG;
+    return unless_memory_is_short([&] { return *out = create_operation(sink).detach(), S_OK; });
+}
+
+HRESULT CAsynFrame::PostCompletion(IAsynIoOperation* operation) {
+    CAsynIoOperation* const posted = CAsynIoOperation::from(operation);
+    if (!posted || posted->is_busy()) return E_INVALIDARG;
+    return unless_memory_is_short([&] {
+        if (!in_frame_thread()) {
+            const std::scoped_lock guard(completed_elsewhere_lock_);
+            completed_elsewhere_.try_emplace(posted, posted);
+        }
+        posted->take_record().post();
+        return S_OK;
+    });
+}
+
+HRESULT CAsynFrame::DetachOperations(IAsynIoOperationEvents* sink) {
+    if (!in_frame_thread()) return E_ACCESSDENIED;
+    if (!sink) return E_INVALIDARG;
+    operations_->detach_all(sink);
+    return S_OK;
+}
+
+HRESULT CAsynFrame::CreateSpeedLimit(ISpeedLimit** out) {
+    return unless_memory_is_short([&] { return *out = platform::make_object<CSpeedLimit>().detach(), S_OK; });
+}
+
+HRESULT CAsynFrame::GetSlipSize(std::uint32_t* size) {
+    *size = static_cast<std::uint32_t>(slip_size());
+    return S_OK;
+}
+
+HRESULT CAsynFrame::AllocSlip(void** slip) {
+    *slip = slip_alloc();
+    return *slip ? S_OK : E_FAIL;
+}
+
+HRESULT CAsynFrame::FreeSlip(void* slip) {
+    slip_free(slip);
+    return S_OK;
+}
+
+HRESULT CAsynFrame::AllocBlock(std::uint32_t, void**) {
+    plugin_support::assert_failed("AllocBlock is obsolete", "CAsynFrame", __FILE__, __LINE__);
+}
+
+HRESULT CAsynFrame::FreeBlock(void*) {
+    plugin_support::assert_failed("FreeBlock is obsolete", "CAsynFrame", __FILE__, __LINE__);
+}
+
+} // namespace framework

@@ -1,0 +1,129 @@
+#pragma once
+
+#include "framework/devices/operation_object.h"
+#include "framework/frame/frame_messages.h"
+#include "framework/frame/frame_timers.h"
+#include "framework/frame/singleton_instance.h"
+#include "interfaces/asyn_frame.h"
+#include "interfaces/asyn_frame_events.h"
+#include "interfaces/asyn_frame_plugin.h"
+#include "interfaces/download_lib.h"
+#include "interfaces/interface_leak.h"
+#include "platform/com_object.h"
+#include "plugin_support/com/events_raiser.h"
+
+namespace framework {
+
+// The frame as its clients see it. Calls that other threads may make are safe at any moment of its life, also
+// while it stops; they fail or wait for the next start when nothing runs. Whoever starts a frame stops it
+// before the last reference goes.
+class CAsynFrame final : public platform::com_object<IAsynFrame3, IAsynFramePlugin, IInterfaceLeak>,
+                         private frame_plugin,
+                         private timeout_handler,
+                         private plugin_support::CEventsRaiser<IAsynFrameEvents> {
+public:
+    // With a host, plug-ins find the frame there.
+    HRESULT start(IDownloadLib* host, bool run_in_ui_thread, ISetting* settings, IStatDat* statistics);
+
+    HRESULT Init(bool run_in_ui_thread, ISetting* settings, IStatDat* statistics, std::intptr_t) override {
+        return start(nullptr, run_in_ui_thread, settings, statistics);
+    }
+    HRESULT Uninit() override;
+
+    HRESULT AdviseFrameEvents(IAsynFrameEvents* sink) override { return Advise(sink); }
+    HRESULT UnadviseFrameEvents(IAsynFrameEvents* sink) override { return Unadvise(sink); }
+
+    HRESULT SetTimer(IAsynTimerEvents* sink, std::uint32_t id, std::uint32_t ms, bool repeat) override;
+    HRESULT KillTimer(IAsynTimerEvents* sink, std::uint32_t id) override;
+    HRESULT KillTimers(IAsynTimerEvents* sink) override;
+
+    HRESULT RegisterMessageSink(IAsynMessageEvents* sink) override;
+    HRESULT UnregisterMessageSink(IAsynMessageEvents* sink) override;
+    HRESULT PostMessage(IAsynMessageEvents* sink, std::uint32_t type, std::intptr_t object,
+                        std::intptr_t argument) override;
+    HRESULT SendMessage(IAsynMessageEvents* sink, std::uint32_t type, std::intptr_t object,
+                        std::intptr_t argument) override;
+    HRESULT CancelMessages(IAsynMessageEvents* sink) override;
+    HRESULT IsInAsynFrameThread() override { return in_frame_thread() ? S_OK : S_FALSE; }
+
+    HRESULT CreateAsynIoOperation(IAsynIoOperationEvents* sink, IAsynIoOperation** out) override;
+    HRESULT CreateScatterOperation(IAsynIoOperationEvents* sink, IAsynFileScatterOperation** out) override;
+    HRESULT PostCompletion(IAsynIoOperation* operation) override;
+    HRESULT DetachOperations(IAsynIoOperationEvents* sink) override;
+
+    HRESULT CreateSpeedLimit(ISpeedLimit** out) override;
+
+    HRESULT GetSlipSize(std::uint32_t* size) override;
+    HRESULT AllocSlip(void** slip) override;
+    HRESULT FreeSlip(void* slip) override;
+    HRESULT AllocBlock(std::uint32_t size, void** block) override;
+    HRESULT FreeBlock(void* block) override;
+
+    HRESULT GetModuleLeaks(tagSTRING, IStringSetter* leaks) override { return GetAllLeaks(leaks); }
+    HRESULT GetAllLeaks(IStringSetter* leaks) override { return leaks->Set(0, ""); }
+
+    // The devices that this frame does not make yet.
+    HRESULT CreateTcpListener(IAsynTcpListener**) override { return E_NOTIMPL; }
+    HRESULT CreateSock5TcpListener(socks5_proxy, tagSTRING, std::uint16_t, IAsynTcpListener**) override {
+        return E_NOTIMPL;
+    }
+    HRESULT CreateTcpSocket(IAsynTcpSocket**) override { return E_NOTIMPL; }
+    HRESULT CreateUdpSocket(IAsynUdpSocket**) override { return E_NOTIMPL; }
+    HRESULT CreateFileWithSize(IAsynIoOperation*, std::uint32_t, std::uint32_t, std::uint32_t,
+                               const char*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT CreateFileWithSizeChecked(IAsynIoOperation*, std::uint32_t, std::uint32_t, std::uint32_t,
+                                      const char*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT CreateFile(IAsynFile**) override { return E_NOTIMPL; }
+    HRESULT CreateIcmpSocket(IAsynIcmpSocket**) override { return E_NOTIMPL; }
+    HRESULT CreateDns(IAsynDns**) override { return E_NOTIMPL; }
+    HRESULT CreateSSLSocket(IAsynTcpSocket*, IAsynSSLSocket**) override { return E_NOTIMPL; }
+    HRESULT CreateProxyTcpSocket(IAsynTcpSocket*, std::uint32_t, socks5_proxy,
+                                 IAsynProxyTcpSocket**) override {
+        return E_NOTIMPL;
+    }
+    HRESULT CreateSpeedLimitSocket(IAsynTcpSocket*, ISpeedLimit*, ISpeedLimit*, IAsynTcpSocket**) override {
+        return E_NOTIMPL;
+    }
+    HRESULT SetMaxSynCount(std::uint32_t) override { return E_NOTIMPL; }
+    HRESULT GetMaxSynCount(std::uint32_t*) override { return E_NOTIMPL; }
+    HRESULT GetSynCount(std::uint32_t*) override { return E_NOTIMPL; }
+    HRESULT SetMaxConnection(std::uint32_t) override { return E_NOTIMPL; }
+    HRESULT GetMaxConnection(std::uint32_t*) override { return E_NOTIMPL; }
+    HRESULT GetConnectionCount(std::uint32_t*) override { return E_NOTIMPL; }
+    HRESULT VerifyProxy(proxy_record*, std::intptr_t, std::uint32_t*) override { return E_NOTIMPL; }
+    HRESULT CreateUdpSocket2(IAsynUdpSocket2**) override { return E_NOTIMPL; }
+    HRESULT CreateTcpListener2(IAsynTcpListener2**) override { return E_NOTIMPL; }
+    HRESULT CreateSock5UdpSocket(socks5_proxy, IAsynUdpSocket2**) override { return E_NOTIMPL; }
+
+private:
+    ~CAsynFrame() override;
+
+    using operation_map = std::map<CAsynIoOperation*, com_ptr<CAsynIoOperation>>;
+
+    void* other_face(const guid& id) override;
+    bool in_frame_thread() const { return engine_.io_manager.in_frame_thread(); }
+    com_ptr<CAsynIoOperation> create_operation(IAsynIoOperationEvents* sink);
+
+    void on_frame_start() override;
+    void on_loop_leave() override { messages_.end_sending(); }
+    void on_frame_stop() override;
+    void on_timeout() override; // every second
+
+    bool started_ = false; // between start and Uninit, which one thread calls
+    com_ptr<IDownloadLib> host_;
+    singleton_instance engine_;
+    frame_messages messages_{engine_.io_manager};
+    frame_timers timers_{engine_.io_manager.timers()};
+    const std::shared_ptr<CAsynIoOperationObjects> operations_ = std::make_shared<CAsynIoOperationObjects>();
+
+    // Other threads completed these. The frame keeps them until nobody else does, so that they end on its
+    // thread.
+    std::mutex completed_elsewhere_lock_;
+    operation_map completed_elsewhere_;
+};
+
+} // namespace framework

@@ -1,0 +1,50 @@
+#include "framework/frame/asyn_io_handler.h"
+
+#include "plugin_support/base/assertion.h"
+
+#include <algorithm>
+
+namespace framework {
+namespace {
+
+void let_go(std::unique_ptr<asyn_io_operation> operation) {
+    if (operation->is_pending()) operation.release()->detach();
+}
+
+} // namespace
+
+asyn_io_operation* asyn_io_handler::create_operation(std::uint32_t buffer_size) {
+    try {
+        auto made = std::make_unique<asyn_io_operation>(manager_, *this);
+        if (buffer_size != 0 && !made->resize_buffer(buffer_size)) return nullptr;
+        const std::scoped_lock guard(lock_);
+        return operations_.emplace_back(std::move(made)).get();
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+}
+
+void asyn_io_handler::release_operation(asyn_io_operation& operation) {
+    vorhelm_assert(operation.handler() == this);
+    std::unique_ptr<asyn_io_operation> released;
+    {
+        const std::scoped_lock guard(lock_);
+        const auto found =
+            std::ranges::find(operations_, &operation, &std::unique_ptr<asyn_io_operation>::get);
+        if (found == operations_.end()) return;
+        released = std::move(*found);
+        operations_.erase(found);
+    }
+    let_go(std::move(released));
+}
+
+void asyn_io_handler::release_all_operations() {
+    std::vector<std::unique_ptr<asyn_io_operation>> released;
+    {
+        const std::scoped_lock guard(lock_);
+        released.swap(operations_);
+    }
+    for (auto& operation : released) let_go(std::move(operation));
+}
+
+} // namespace framework

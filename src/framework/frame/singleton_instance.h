@@ -1,0 +1,17 @@
+#pragma once
+
+#include "framework/frame/asyn_io_manager.h"
+#include "plugin_support/host_access/setting.h"
+#include "plugin_support/host_access/stat_data.h"
+
+namespace framework {
+
+// What the parts of one frame reach each other through. The I/O manager lives as long as the frame; the rest
+// is there while the frame is started.
+struct singleton_instance {
+    asyn_io_manager io_manager;
+    plugin_support::setting settings;
+    plugin_support::stat_data statistics;
+};
+
+} // namespace framework

@@ -1,0 +1,38 @@
+#include "framework/frame/timer_manager.h"
+
+#include "platform/wait.h"
+#include "plugin_support/base/assertion.h"
+
+namespace framework {
+
+void timer_manager::set_timer(timeout_handler& timer, std::uint32_t milliseconds, bool repeat) {
+    vorhelm_assert(milliseconds < max_milliseconds);
+    kill_timer(timer);
+    timer.place_ = queue_.emplace(platform::tick64() + milliseconds, &timer);
+    timer.armed_ = true;
+    timer.interval_ = repeat ? milliseconds : 0;
+}
+
+void timer_manager::kill_timer(timeout_handler& timer) {
+    if (!timer.armed_) return;
+    queue_.erase(timer.place_);
+    timer.armed_ = false;
+}
+
+std::uint32_t timer_manager::fire_first() {
+    if (queue_.empty()) return platform::infinite;
+    const std::uint64_t now = platform::tick64();
+    const auto [due, timer] = *queue_.begin();
+    if (due > now) return static_cast<std::uint32_t>(due - now);
+    kill_timer(*timer);
+    if (timer->interval_ != 0) set_timer(*timer, timer->interval_, true);
+    timer->on_timeout();
+    return 0;
+}
+
+void timer_manager::forget_all() {
+    for (const auto& [due, timer] : queue_) timer->armed_ = false;
+    queue_.clear();
+}
+
+} // namespace framework

@@ -1,0 +1,84 @@
+// A frame without a host, and sinks made of functions.
+#pragma once
+
+#include "interfaces/asyn_frame.h"
+#include "interfaces/asyn_frame_events.h"
+#include "interfaces/asyn_frame_plugin.h"
+#include "interfaces/asyn_io_operation.h"
+#include "interfaces/asyn_io_operation_events.h"
+#include "interfaces/asyn_message_events.h"
+#include "interfaces/asyn_timer_events.h"
+#include "platform/com_object.h"
+
+#include <functional>
+#include <gmock/gmock.h>
+
+namespace framework {
+
+struct message_sink : platform::com_object<IAsynMessageEvents> {
+    using handler = std::function<void(std::uint32_t type, std::intptr_t object, std::intptr_t argument)>;
+
+    HRESULT OnMessage(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override {
+        return on_message(type, object, argument), S_OK;
+    }
+    HRESULT OnMessageCanceled(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override {
+        return on_canceled(type, object, argument), S_OK;
+    }
+
+    handler on_message = [](auto...) {};
+    handler on_canceled = [](auto...) {};
+};
+
+struct timer_sink : platform::com_object<IAsynTimerEvents> {
+    HRESULT OnTimer(std::uint32_t id) override { return on_timer(id), S_OK; }
+
+    std::function<void(std::uint32_t id)> on_timer = [](auto) {};
+};
+
+struct operation_sink : platform::com_object<IAsynIoOperationEvents> {
+    HRESULT OnIoComplete(IAsynIoOperation* operation) override { return on_complete(operation), S_OK; }
+
+    std::function<void(IAsynIoOperation* operation)> on_complete = [](auto) {};
+};
+
+inline com_ptr<IAsynFramePlugin> make_frame() {
+    com_ptr<IClassFactory> factory;
+    com_ptr<IAsynFramePlugin> made;
+    platform::get_class_object(platform::library_classes(), "{102BB7B2-307F-4F26-8EAC-54B1EE1F3F87}"_guid,
+                               IClassFactory::iid, factory.out_void());
+    factory->CreateInstance(nullptr, IAsynFramePlugin::iid, made.out_void());
+    return made;
+}
+
+class started_frame {
+public:
+    started_frame() {
+        EXPECT_EQ(plugin->Init(false, nullptr, nullptr, 0), S_OK);
+        frame->RegisterMessageSink(runner_.get());
+    }
+    ~started_frame() { stop(); }
+
+    void stop() {
+        frame->UnregisterMessageSink(runner_.get());
+        plugin->Uninit();
+    }
+
+    // Runs the action on the frame thread, and returns when it has ended.
+    void run(const std::function<void()>& action) {
+        ASSERT_EQ(frame->SendMessage(runner_.get(), 0, reinterpret_cast<std::intptr_t>(&action), 0), S_OK);
+    }
+
+    com_ptr<IAsynFramePlugin> plugin = make_frame();
+    com_ptr<IAsynFrame3> frame = plugin.as<IAsynFrame3>();
+
+private:
+    com_ptr<message_sink> runner_ = [] {
+        auto made = platform::make_object<message_sink>();
+        made->on_message = [](auto, std::intptr_t action, auto) {
+            (*reinterpret_cast<const std::function<void()>*>(action))();
+        };
+        return made;
+    }();
+};
+
+} // namespace framework
