@@ -15,8 +15,8 @@ inline constexpr std::uint32_t infinite = 0xFFFFFFFF;
 enum class reset { manual, automatic };
 
 unique_handle create_event(reset mode, bool set = false);
-bool set_event(handle event); // from any thread; setting a set event changes nothing
-bool reset_event(handle event);
+bool set_event(handle event);   // from any thread; setting a set event changes nothing
+bool reset_event(handle event); // a waiter that is still to wake up may sleep on
 
 // Runs the body on a thread of its own. The handle is signalled once the thread has ended, and stays so.
 unique_handle start_thread(std::function<void()> body);
