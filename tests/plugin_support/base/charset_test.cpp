@@ -4,6 +4,7 @@
 #include "platform/com_object.h"
 #include "platform/text.h"
 #include "plugin_support/base/character_iterator.h"
+#include "support/failure_of.h"
 
 #include <gtest/gtest.h>
 #include <memory>
@@ -88,16 +89,6 @@ TEST(character_iterator, walks_character_by_character) {
             while (!iterator->at_end()) lengths.push_back(iterator->next());
             EXPECT_EQ(lengths, c.lengths) << c.name;
         }
-    }
-}
-
-template <class Action>
-std::string failure_of(Action action) {
-    try {
-        action();
-        return "";
-    } catch (const std::exception& failure) {
-        return failure.what();
     }
 }
 
