@@ -72,14 +72,20 @@ public:
     std::uint32_t failure() const { return failure_; }
 
     void remove_folder(int parent, const char* name) {
-        if (const unique_descriptor folder = open_folder(parent, name, O_NOFOLLOW))
-            remove_content(folder.get());
-        else
-            note(file_error(errno));
-        note(remove_name(parent, name, AT_REMOVEDIR)); // directory_not_empty when something had to stay
+        if (depth_ == max_depth) return note(name_too_long);
+        ++depth_;
+        const unique_descriptor folder = open_folder(parent, name, O_NOFOLLOW);
+        const std::uint32_t closed = folder ? no_error : file_error(errno);
+        if (folder) remove_content(folder.get());
+        --depth_;
+        // directory_not_empty when something had to stay. An empty folder may go without having been opened.
+        const std::uint32_t reason = remove_name(parent, name, AT_REMOVEDIR);
+        if (reason != no_error) note(closed != no_error ? closed : reason);
     }
 
 private:
+    static constexpr int max_depth = 16'384; // no path has more names
+
     void remove_content(int folder) {
         struct stat status {};
         if (fstat(folder, &status) != 0 || status.st_dev != device_) return; // another volume is mounted here
@@ -101,11 +107,12 @@ private:
     }
 
     void note(std::uint32_t reason) {
-        if (failure_ == no_error && reason != file_not_found)
-            failure_ = reason; // what has gone already is fine
+        // What has gone already is fine.
+        if (failure_ == no_error && reason != file_not_found) failure_ = reason;
     }
 
     dev_t device_;
+    int depth_ = 0;
     std::uint32_t failure_ = no_error;
 };
 

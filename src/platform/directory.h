@@ -21,6 +21,9 @@ struct directory_entry {
 // differ only in case.
 class directory_listing {
 public:
+    directory_listing(directory_listing&&) = default;
+    directory_listing& operator=(directory_listing&&) = default;
+
     auto begin() const { return entries_.begin(); }
     auto end() const { return entries_.end(); }
     std::size_t size() const { return entries_.size(); }
@@ -28,6 +31,7 @@ public:
 
 private:
     friend std::optional<directory_listing> list_directory(std::string_view folder, std::string_view pattern);
+    directory_listing() = default;
 
     std::vector<char> names_;
     std::vector<directory_entry> entries_;

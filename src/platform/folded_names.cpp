@@ -8,37 +8,60 @@
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <mutex>
-#include <set>
 #include <sys/inotify.h>
 #include <sys/vfs.h>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace platform {
 namespace {
 
-struct name_order {
-    bool operator()(std::string_view a, std::string_view b) const { return comes_before(a, b); }
+struct hash_of_any_case {
+    using is_transparent = void;
+    std::size_t operator()(std::string_view name) const {
+        std::size_t hash = 14695981039346656037u; // FNV-1a
+        for (const char c : name) hash = (hash ^ static_cast<unsigned char>(to_lower(c))) * 1099511628211u;
+        return hash;
+    }
 };
 
-using name_set = std::set<std::string, name_order>;
+struct equal_in_any_case {
+    using is_transparent = void;
+    bool operator()(std::string_view a, std::string_view b) const { return equal_ignoring_case(a, b); }
+};
 
-std::optional<std::string> find_first(const name_set& names, std::string_view name) {
-    std::string first(name); // capitals come before small letters
-    std::ranges::transform(first, first.begin(),
-                           [](char c) { return c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c; });
-    const auto found = names.lower_bound(first);
-    if (found == names.end() || !equal_ignoring_case(*found, name)) return std::nullopt;
-    return *found;
-}
+// The names in one folder.
+class name_set {
+public:
+    // For an empty set: nothing is looked for twice.
+    bool read(int folder) {
+        return read_names(folder, [&](std::string_view name, unsigned char) { names_.emplace(name); });
+    }
+    void add(std::string_view name) {
+        if (find(name) == names_.end()) names_.emplace(name);
+    }
+    void remove(std::string_view name) {
+        if (const auto found = find(name); found != names_.end()) names_.erase(found);
+    }
+    std::optional<std::string> first_like(std::string_view name) const {
+        const auto [begin, end] = names_.equal_range(name);
+        const auto first = std::min_element(begin, end, comes_before);
+        return first == end ? std::nullopt : std::optional(*first);
+    }
 
-name_set read_all_names(int folder) {
-    name_set names;
-    read_names(folder, [&](std::string_view name, unsigned char) { names.emplace(name); });
-    return names;
-}
+private:
+    using names = std::unordered_multiset<std::string, hash_of_any_case, equal_in_any_case>;
 
-// Whether the kernel sees every change that is made in this file system. On a server's, others make changes,
-// too.
+    names::const_iterator find(std::string_view name) const {
+        const auto [begin, end] = names_.equal_range(name);
+        const auto found = std::find(begin, end, name);
+        return found == end ? names_.end() : found;
+    }
+
+    names names_;
+};
+
+// Whether the kernel sees every change in this file system. On that of a server, others make changes, too.
 bool reports_all_changes(int folder) {
     struct statfs volume {};
     if (fstatfs(folder, &volume) != 0) return false;
@@ -64,25 +87,30 @@ public:
     std::optional<std::string> find(int folder, const std::string& path, std::string_view name) {
         const std::lock_guard guard(lock_);
         read_changes();
-        const std::string watched = folder == AT_FDCWD ? path : way_to(folder) + '/' + path;
-        if (const auto known = folders_.find(watch(watched)); known != folders_.end()) {
+        const int id = watch(folder == AT_FDCWD ? path : way_to(folder) + '/' + path);
+        if (const auto known = folders_.find(id); known != folders_.end()) {
             known->second.last_use = ++uses_;
-            return find_first(known->second.names, name);
+            return known->second.names.first_like(name);
         }
         const unique_descriptor opened(
             openat(folder, path.empty() ? "." : path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (!opened) return std::nullopt;
-        const int id = reports_all_changes(opened.get()) ? watch(way_to(opened.get())) : -1;
-        if (id < 0) return find_first(read_all_names(opened.get()), name);
-        make_room();
-        const auto& added = folders_[id] = {read_all_names(opened.get()), ++uses_};
-        return find_first(added.names, name);
+        name_set names;
+        const bool complete = opened && names.read(opened.get());
+        const auto found = names.first_like(name);
+        // The path may have come to lead elsewhere since the watch was set.
+        if (complete && id >= 0 && reports_all_changes(opened.get()) && watch(way_to(opened.get())) == id) {
+            make_room();
+            folders_[id] = {std::move(names), ++uses_};
+        } else if (id >= 0) {
+            inotify_rm_watch(changes_.get(), id);
+        }
+        return found;
     }
 
 private:
     static constexpr std::size_t max_folders = 128;
 
-    struct known_folder {
+    struct folder_in_use {
         name_set names;
         std::uint64_t last_use;
     };
@@ -115,9 +143,9 @@ private:
         if (event.mask & IN_IGNORED)
             folders_.erase(folder);
         else if (event.mask & (IN_CREATE | IN_MOVED_TO))
-            folder->second.names.emplace(event.name);
-        else if (const auto gone = folder->second.names.find(event.name); gone != folder->second.names.end())
-            folder->second.names.erase(gone);
+            folder->second.names.add(event.name);
+        else
+            folder->second.names.remove(event.name);
     }
 
     void make_room() {
@@ -135,7 +163,7 @@ private:
 
     std::mutex lock_;
     unique_descriptor changes_{inotify_init1(IN_NONBLOCK | IN_CLOEXEC)};
-    std::unordered_map<int, known_folder> folders_; // by the number of their watch
+    std::unordered_map<int, folder_in_use> folders_; // by the number of their watch
     std::uint64_t uses_ = 0;
 };
 
@@ -147,8 +175,8 @@ bool comes_before(std::string_view a, std::string_view b) {
 }
 
 std::optional<std::string> find_in_any_case(int folder, const std::string& path, std::string_view name) {
-    static folder_memory& memory =
-        *new folder_memory; // never destroyed: threads may run while the process ends
+    // Never destroyed: threads may still run while the process ends.
+    static folder_memory& memory = *new folder_memory;
     return memory.find(folder, path, name);
 }
 

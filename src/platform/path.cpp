@@ -57,8 +57,8 @@ struct home_folder {
 };
 
 const home_folder& home() {
-    static const home_folder& found =
-        *new home_folder; // never destroyed: threads may run while the process ends
+    // Never destroyed: threads may still run while the process ends.
+    static const home_folder& found = *new home_folder;
     return found;
 }
 

@@ -3,6 +3,7 @@
 #include "platform/error.h"
 #include "platform/volume.h"
 #include "support/scratch_folder.h"
+#include "support/small_volume.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -120,6 +121,16 @@ TEST(directory, keeps_what_listings_leave_out_when_it_is_deleted) {
             left.push_back(entry.path().filename());
         EXPECT_THAT(left, ElementsAre("tree", "in", unseen));
     }
+}
+
+TEST(directory, is_deleted_without_what_is_mounted_in_it) {
+    const small_volume volume("tmpfs");
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    std::ofstream(volume.native() / "kept");
+    EXPECT_FALSE(delete_tree(volume.path("..")));
+    EXPECT_TRUE(fs::exists(volume.native() / "kept"));
+    EXPECT_EQ(get_volume_info(volume.path("kept"))->total_space, small_volume::size);
+    EXPECT_EQ(get_volume_info(volume.path("kept"))->file_system, "tmpfs");
 }
 
 TEST(volume, is_told_for_files_and_places_of_files) {
