@@ -1,0 +1,5 @@
+#include "platform/com_object.h"
+
+std::span<const platform::class_entry> platform::library_classes() {
+    return {};
+}
