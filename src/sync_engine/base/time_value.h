@@ -1,0 +1,53 @@
+// The times of files, as the engine compares and stores them.
+#pragma once
+
+#include "platform/clock.h"
+
+#include <cstdint>
+
+namespace halvesta {
+
+// Microseconds since 1601-01-01 UTC. What lies between two of them is a count of std::chrono::microseconds.
+using time_value = std::int64_t;
+
+inline constexpr time_value microseconds_per_second = 1'000'000;
+inline constexpr std::int64_t seconds_to_1970 = 11'644'473'600;
+
+constexpr time_value time_from_file_time(platform::file_time time) {
+    return static_cast<time_value>(time / 10);
+}
+constexpr platform::file_time time_to_file_time(time_value time) {
+    return static_cast<platform::file_time>(time) * 10;
+}
+inline time_value time_now() {
+    return time_from_file_time(platform::current_file_time());
+}
+
+constexpr time_value unix_epoch_time() {
+    return seconds_to_1970 * microseconds_per_second;
+}
+// 0 is no time in either form.
+constexpr time_value time_from_unix_seconds(std::int64_t seconds) {
+    return seconds == 0 ? 0 : (seconds + seconds_to_1970) * microseconds_per_second;
+}
+constexpr std::int64_t time_to_unix_seconds(time_value time) {
+    return time == 0 ? 0 : (time - unix_epoch_time()) / microseconds_per_second;
+}
+
+// Calendar fields in local time or UTC. Fields that name no moment give the time 0; a time that no calendar
+// reaches gives the year 0.
+using platform::calendar_time;
+time_value time_from_calendar(bool local, const calendar_time& fields);
+calendar_time time_to_calendar(bool local, time_value time);
+time_value local_day_start(time_value time);
+bool calendar_time_is_valid(const calendar_time& fields); // whatever the year; a leap second counts
+
+// Microseconds that no change of the system's clock disturbs.
+inline std::int64_t tick_clock_now() {
+    return static_cast<std::int64_t>(platform::tick64()) * 1000;
+}
+// The system's time, asked for once a minute at most and counted on from there. For one thread at a time.
+time_value coarse_clock_now();
+time_value restart_coarse_clock();
+
+} // namespace halvesta
