@@ -1,0 +1,35 @@
+#include "plugin_support/ranges/list_setters.h"
+
+namespace plugin_support {
+namespace {
+
+template <class Array, class Item>
+Array to_array(const std::vector<Item>& list) {
+    return {static_cast<std::uint32_t>(list.size()), list.empty() ? nullptr : list.data()};
+}
+
+} // namespace
+
+tagRANGE_ARRAY range_vector_to_array(const range_list& ranges) {
+    return to_array<tagRANGE_ARRAY>(ranges);
+}
+
+tagRESOURCE_ARRAY resource_vector_to_array(const std::vector<resource_handle>& resources) {
+    return to_array<tagRESOURCE_ARRAY>(resources);
+}
+
+void array_to_range_vector(tagRANGE_ARRAY array, range_list& out) {
+    out.assign(array.items, array.items + array.count);
+}
+
+HRESULT CRangesSetter::SetRanges(std::uint32_t count, const range* ranges) {
+    array_to_range_queue({count, ranges}, *target_);
+    return S_OK;
+}
+
+HRESULT CResourcesSetter::SetResources(std::uint32_t count, const resource_handle* resources) {
+    target_->assign(resources, resources + count);
+    return S_OK;
+}
+
+} // namespace plugin_support
