@@ -1,10 +1,9 @@
 #include "plugin_support/base/charset.h"
 
-#include "interfaces/language_service.h"
-#include "platform/com_object.h"
 #include "platform/text.h"
 #include "plugin_support/base/character_iterator.h"
 #include "support/failure_of.h"
+#include "support/gbk_service.h"
 
 #include <gtest/gtest.h>
 #include <memory>
@@ -12,31 +11,12 @@
 namespace plugin_support {
 namespace {
 
-const std::string chinese = "\u4E2D\u6587";
-const std::string chinese_gbk = "\xD6\xD0\xCE\xC4";
-
-// Knows one kind of text.
-class language_service : public platform::com_object<ILanguageService> {
-public:
-    explicit language_service(bool& alive) : alive_(alive) { alive_ = true; }
-    ~language_service() override { alive_ = false; }
-
-    HRESULT DetectInputCodepage(tagSTRING text, std::uint32_t* code_page) override {
-        if (!text.view().starts_with(chinese_gbk)) return E_FAIL;
-        *code_page = 936;
-        return S_OK;
-    }
-
-private:
-    bool& alive_;
-};
-
 TEST(charset, converts_what_the_language_service_knows) {
     EXPECT_EQ(to_utf8(chinese_gbk), chinese_gbk) << "without the service";
 
     charset_analyser& analyser = charset_analyser::instance();
     bool alive = false;
-    EXPECT_EQ(analyser.set_mlang(platform::make_object<language_service>(alive).get()), 1);
+    EXPECT_EQ(analyser.set_mlang(platform::make_object<gbk_service>(alive).get()), 1);
     analyser.set_mlang(nullptr);
     EXPECT_EQ(detect_code_page(chinese_gbk), 936);
     EXPECT_EQ(to_utf8(chinese_gbk), chinese);
