@@ -1,0 +1,19 @@
+#pragma once
+
+#include "interfaces/back_agent.h"
+#include "interfaces/com_ptr.h"
+#include "plugin_support/base/temp_filename.h"
+
+namespace plugin_support {
+
+// The tracker agent as this library found it in its Load; null when there is none.
+inline com_ptr<IBackAgent> module_back_agent;
+
+// Whether the agent's servers know files of this kind.
+inline bool is_back_agent_listed_ext(std::string_view file_name) {
+    const std::string ext = get_file_ext_lower(file_name);
+    return module_back_agent &&
+           module_back_agent->IsListedExtension(static_cast<std::uint32_t>(ext.size()), ext.data()) == 1;
+}
+
+} // namespace plugin_support
