@@ -51,7 +51,9 @@ bool matches(std::string_view pattern, std::string_view name) {
 // from a listing because of that.
 file_info info_from_type(std::uint8_t type) {
     file_info info;
-    info.attributes = type == DT_DIR ? attribute_directory : attribute_normal;
+    info.attributes = type == DT_DIR   ? attribute_directory
+                      : type == DT_LNK ? attribute_link
+                                       : attribute_normal;
     return info;
 }
 
@@ -157,6 +159,7 @@ std::optional<directory_listing> list_directory(std::string_view folder, std::st
     add("..", DT_DIR);
     for (const auto& entry : names.entries) add(names.name(entry), entry.type);
     listing.names_ = std::move(names.text); // the entries' names stay where they are
+    listing.complete_ = names.complete;
     if (listing.entries_.empty()) {
         fail_with(file_not_found);
         return std::nullopt;

@@ -28,6 +28,7 @@ public:
     auto end() const { return entries_.end(); }
     std::size_t size() const { return entries_.size(); }
     const directory_entry& operator[](std::size_t index) const { return entries_[index]; }
+    bool complete() const { return complete_; } // no name was left out
 
 private:
     friend std::optional<directory_listing> list_directory(std::string_view folder, std::string_view pattern);
@@ -35,6 +36,7 @@ private:
 
     std::vector<char> names_;
     std::vector<directory_entry> entries_;
+    bool complete_ = true;
 };
 
 // In a pattern `*` stands for any text and `?` for any character, and "*.*" matches every name.

@@ -18,8 +18,11 @@ std::uint64_t start_of(std::string_view name) {
 } // namespace
 
 bool read_visible_names(int folder, visible_names& names) {
-    const bool complete = read_names(folder, [&](std::string_view name, std::uint8_t type) {
-        if (name.find('\\') != name.npos || !is_utf8(name)) return;
+    const bool read = read_names(folder, [&](std::string_view name, std::uint8_t type) {
+        if (name.find('\\') != name.npos || !is_utf8(name)) {
+            names.complete = false;
+            return;
+        }
         const auto length = static_cast<std::uint32_t>(name.size());
         names.entries.push_back({start_of(name), names.text.size(), length, type});
         names.text.insert(names.text.end(), name.data(), name.data() + length + 1);
@@ -31,8 +34,9 @@ bool read_visible_names(int folder, visible_names& names) {
     const auto hidden = std::ranges::unique(names.entries, [&](const entry& a, const entry& b) {
         return a.start == b.start && equal_ignoring_case(names.name(a), names.name(b));
     });
+    names.complete = names.complete && hidden.empty();
     names.entries.erase(hidden.begin(), hidden.end());
-    return complete;
+    return read;
 }
 
 } // namespace platform

@@ -40,6 +40,7 @@ struct visible_names {
 
     std::vector<char> text; // each name ends with a zero byte
     std::vector<entry> entries;
+    bool complete = true; // no name was left out
 
     std::string_view name(const entry& e) const { return {text.data() + e.at, e.length}; }
 };

@@ -24,6 +24,15 @@ std::vector<std::string> names_in(const std::string& folder, std::string_view pa
 
 TEST(directory, lists_what_can_be_named_in_a_fixed_order) {
     const scratch_folder scratch;
+    scratch.write("whole/a");
+    EXPECT_TRUE(list_directory(scratch.path("whole"))->complete());
+    for (const char* names : {"back\\slash", "bad\xFF", "A"}) {
+        scratch.write("whole/" + std::string(names));
+        EXPECT_FALSE(list_directory(scratch.path("whole"))->complete()) << names;
+        fs::remove(scratch.native() / "whole" / names);
+    }
+    fs::remove_all(scratch.native() / "whole");
+
     for (const char* name : {"b", "a10", "C", "A", "a", "a1", ".hidden", "back\\slash", "bad\xFF", "\u00E4"})
         scratch.write(name);
     EXPECT_THAT(names_in(scratch.path()),
