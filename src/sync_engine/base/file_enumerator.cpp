@@ -1,0 +1,54 @@
+#include "sync_engine/base/file_enumerator.h"
+
+#include "platform/error.h"
+
+namespace halvesta::file_util {
+
+FileEnumerator::FileEnumerator(file_path root, bool recursive, std::uint32_t types,
+                               std::u16string_view pattern)
+    : recursive_(recursive), types_(types), pattern_(pattern.empty() ? "*" : platform::to_utf8(pattern)) {
+    pending_.push_back(std::move(root));
+}
+
+bool FileEnumerator::SkipEntry(const file_path& name) const {
+    return name.text() == u"." || (name.text() == u".." && !(types_ & enum_dot_dot));
+}
+
+file_path FileEnumerator::Next() {
+    while (advance()) {
+        const file_path name = info_file_name(*current_);
+        if (SkipEntry(name)) continue;
+        if (current_->info.is_link()) {
+            complete_ = false;
+            continue;
+        }
+        file_path path = folder_.append_path(name);
+        const bool is_directory = info_is_directory(*current_);
+        if (is_directory && recursive_ && name.text() != u"..") pending_.push_back(path);
+        if (types_ & (is_directory ? enum_directories : enum_files)) return path;
+    }
+    return {};
+}
+
+bool FileEnumerator::advance() {
+    if (current_ && ++current_ == &*listing_->end()) current_ = nullptr;
+    while (!current_ && !pending_.empty()) open_folder();
+    return current_ != nullptr;
+}
+
+void FileEnumerator::open_folder() {
+    folder_ = std::move(pending_.back());
+    pending_.pop_back();
+    listing_ = platform::list_directory(folder_.utf8(), pattern_);
+    pattern_ = "*";
+    if (listing_) {
+        current_ = &*listing_->begin(); // no listing is empty
+        complete_ = complete_ && listing_->complete();
+    } else {
+        const std::uint32_t reason = platform::last_error();
+        const bool nothing_there = reason == platform::file_not_found || reason == platform::path_not_found;
+        complete_ = complete_ && nothing_there;
+    }
+}
+
+} // namespace halvesta::file_util
