@@ -12,7 +12,7 @@ file_path path(std::u16string_view text) {
     return file_path(std::u16string(text));
 }
 
-TEST(FilePath, TakesPathsApart) {
+TEST(file_path, takes_paths_apart) {
     const struct {
         std::u16string text, folder, name, extension;
         bool absolute;
@@ -50,7 +50,7 @@ TEST(FilePath, TakesPathsApart) {
     }
 }
 
-TEST(FilePath, JoinsWithOneSeparator) {
+TEST(file_path, joins_with_one_separator) {
     const struct {
         std::u16string folder, component, joined;
     } cases[] = {
@@ -62,7 +62,7 @@ TEST(FilePath, JoinsWithOneSeparator) {
     EXPECT_EQ(path(u"a").append_ascii("ü").text(), u"a\\ü");
 }
 
-TEST(FilePath, ComparesOnlyTheDriveInAnyCase) {
+TEST(file_path, compares_only_the_drive_in_any_case) {
     EXPECT_TRUE(path(u"C:\\a") == path(u"c:\\a"));
     for (const std::u16string other : {u"C:\\A", u"C:/a", u"C:\\a\\", u"D:\\a"})
         EXPECT_FALSE(path(u"C:\\a") == file_path(other));
@@ -71,7 +71,7 @@ TEST(FilePath, ComparesOnlyTheDriveInAnyCase) {
     EXPECT_EQ(compare_paths_ignore_case(u"b", u"Ab"), 1);
 }
 
-TEST(FilePath, ListsItsNamesFromTheRootOn) {
+TEST(file_path, lists_its_names_from_the_root_on) {
     EXPECT_THAT(path(u"C:\\a\\b").components(), ElementsAre(u"C:", u"\\", u"a", u"b"));
     EXPECT_THAT(path(u"C:\\\\").components(), ElementsAre(u"C:", u"\\\\"));
     EXPECT_THAT(path(u"\\\\srv\\x").components(), ElementsAre(u"\\\\", u"srv", u"x"));
@@ -83,7 +83,7 @@ TEST(FilePath, ListsItsNamesFromTheRootOn) {
     EXPECT_FALSE(path(u"a\\..b").references_parent());
 }
 
-TEST(FilePath, KnowsWhatLiesBelowIt) {
+TEST(file_path, knows_what_lies_below_it) {
     const file_path parent(u"C:\\a");
     for (const std::u16string child : {u"c:\\a\\b", u"C:\\a\\b\\c"})
         EXPECT_TRUE(parent.is_parent_of(file_path(child)));
@@ -98,7 +98,7 @@ TEST(FilePath, KnowsWhatLiesBelowIt) {
     EXPECT_EQ(path(u"C:\\b").remove_prefix(parent).text(), u"C:\\b");
 }
 
-TEST(FilePath, RewritesTexts) {
+TEST(file_path, rewrites_texts) {
     EXPECT_EQ(path(u"//a/b").to_backslashes().text(), u"\\\\a\\b");
     EXPECT_EQ(path(u"//a/b").to_relative_backslashes().text(), u"\\a\\b");
     EXPECT_EQ(path(u"ÄB\\c").to_lower().text(), u"Äb\\c");

@@ -34,7 +34,7 @@ public:
     int code;
 };
 
-TEST(Sql, KeepsValuesOfEveryKind) {
+TEST(sql, keeps_values_of_every_kind) {
     scratch_folder folder;
     database db(folder.path("ä name.db"));
     ASSERT_EQ(db.code, SQLITE_OK);
@@ -77,7 +77,7 @@ TEST(Sql, KeepsValuesOfEveryKind) {
     EXPECT_EQ(all.Step(), SQLITE_DONE);
 }
 
-TEST(Sql, KeepsOneStatementForEachPlace) {
+TEST(sql, keeps_one_statement_for_each_place) {
     scratch_folder folder;
     database db(folder.path("a.db"));
     SQLStatementCache cache(db.handle);
@@ -97,7 +97,7 @@ TEST(Sql, KeepsOneStatementForEachPlace) {
     EXPECT_EQ(sqlite3_next_stmt(db.handle, nullptr), nullptr); // the connection could close now
 }
 
-TEST(Sql, KnowsWhatIsInADatabase) {
+TEST(sql, knows_what_is_in_a_database) {
     scratch_folder folder;
     database db(folder.path("a.db"));
     db.run("CREATE TABLE u (id INTEGER, name TEXT)");
@@ -115,7 +115,7 @@ TEST(Sql, KnowsWhatIsInADatabase) {
     EXPECT_FALSE(sql_table_has_rows(db.handle, "t"));
 }
 
-TEST(Sql, RollsBackWhatWasNotEnded) {
+TEST(sql, rolls_back_what_was_not_ended) {
     scratch_folder folder;
     database db(folder.path("a.db"));
     {
@@ -154,7 +154,7 @@ private:
     void OnRollback() override { heard.push_back("rollback"); }
 };
 
-TEST(Sql, NestsTransactions) {
+TEST(sql, nests_transactions) {
     scratch_folder folder;
     database db(folder.path("a.db"));
     listening_site site(db.handle);
@@ -185,7 +185,7 @@ TEST(Sql, NestsTransactions) {
     EXPECT_THAT(site.heard, ElementsAre("begin", "commit"));
 }
 
-TEST(Sql, ReportsADamagedFile) {
+TEST(sql, reports_a_damaged_file) {
     scratch_folder folder;
     const std::string path = folder.path("a.db");
     {
@@ -215,7 +215,7 @@ TEST(Sql, ReportsADamagedFile) {
     EXPECT_EQ(sqlite3_close(text), SQLITE_OK);
 }
 
-TEST(Sql, KeepsWhatWasCommittedWhenTheDiskIsFull) {
+TEST(sql, keeps_what_was_committed_when_the_disk_is_full) {
     const small_volume volume("tmpfs");
     if (!volume) GTEST_SKIP() << "mounting is not allowed here";
     database db(volume.path("a.db"));
