@@ -82,9 +82,10 @@ public:
     void reset_read() { read_ = 0; }
     void reset_written() { written_ = 0; }
 
-private:
-    template <class T>
+    template <std::integral T>
     T read_number();
+
+private:
     std::string read_text(std::uint32_t length);
     void take(void* bytes, std::size_t count);
 
@@ -95,7 +96,7 @@ private:
     bool writable_ = true;
 };
 
-template <class T>
+template <std::integral T>
 T byte_stream::read_number() {
     if (sizeof(T) > left_) throw p2p_cmd_exception_insufficient_read("buffer is insufficient to read!");
     T value;

@@ -1,0 +1,47 @@
+// Commands: the messages that the engine exchanges with the service.
+#pragma once
+
+#include "plugin_support/base/byte_stream.h"
+
+#include <atomic>
+#include <memory>
+
+namespace halvesta {
+
+using plugin_support::byte_stream;
+
+// What commands tell of this client, and how they travel. The plug-in fills it in at its start, before it
+// makes the first command.
+struct client_record {
+    std::string peer_id; // 16 characters
+    std::uint32_t product_release_id = 0;
+    bool wrap_with_http = true;
+};
+inline client_record this_client;
+
+// One command as its transport knows it. Encoding and decoding throw a std::exception; what was decoded
+// before is of no use then.
+class cmd {
+public:
+    virtual ~cmd() = default;
+
+    // What the command takes while it is plain. Twice as much and 42 bytes hold it in every form.
+    virtual std::size_t encoded_length() const = 0;
+    // Returns how much of the buffer was filled.
+    virtual std::size_t encode(void* buffer, std::size_t capacity) const = 0;
+    virtual void decode(const void* buffer, std::size_t length) = 0;
+
+    // An empty command to decode the answer into. Null when no answer comes.
+    virtual std::unique_ptr<cmd> create_response() const { return nullptr; }
+
+    // Whether it travels inside an HTTP request.
+    bool wrap_with_http() const { return this_client.wrap_with_http; }
+
+    // Numbers from 1 on, shared by all commands; 0 follows the largest 32-bit signed one.
+    static std::uint32_t next_sequence() { return ++last_sequence & 0x7FFFFFFF; }
+
+protected:
+    static inline std::atomic<std::uint32_t> last_sequence = 0;
+};
+
+} // namespace halvesta

@@ -1,0 +1,40 @@
+// How a command class is put together: from its code and the struct that holds the fields of its body.
+#pragma once
+
+#include "sync_engine/session/fields.h"
+#include "sync_engine/session/ssr_command.h"
+
+namespace halvesta {
+
+// A command that this client sends. Response is void where no answer comes.
+template <std::uint8_t Code, class Body, class Response, std::uint8_t Flags = ssr_command::encrypted>
+class ssr_request : public ssr_command, public Body {
+public:
+    ssr_request() : ssr_command(Code, Flags) {}
+
+    // Empties the body. The command keeps its sequence number, which the service allows to come again.
+    void reset() { static_cast<Body&>(*this) = Body(); }
+
+    std::unique_ptr<cmd> create_response() const override {
+        if constexpr (std::is_void_v<Response>)
+            return nullptr;
+        else
+            return std::make_unique<Response>();
+    }
+
+protected:
+    std::size_t body_length() const override { return field_length<Body>(*this); }
+    void encode_body(byte_stream& out) const override { write_field<Body>(out, *this); }
+};
+
+// A command that the service sends. Its body knows how to read itself.
+template <std::uint8_t Code, class Body>
+class ssr_response : public ssr_command, public Body {
+public:
+    ssr_response() : ssr_command(Code) {}
+
+protected:
+    void decode_body(byte_stream& in) override { Body::read(in); }
+};
+
+} // namespace halvesta
