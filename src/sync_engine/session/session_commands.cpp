@@ -22,7 +22,8 @@ void login_answer::read(byte_stream& in) {
     read_field(in, result);
     if (result != 0) return;
     std::uint32_t unused;
-    read_fields(in, session_id, unused, total_space, used_space, download_url); // and a text without use
+    std::string unused_text;
+    read_fields(in, session_id, unused, total_space, used_space, download_url, unused_text);
 }
 
 void authcode_answer::read(byte_stream& in) {

@@ -29,8 +29,6 @@ public:
     std::size_t encode(void* buffer, std::size_t capacity) const override;
     void decode(const void* buffer, std::size_t length) override; // by the flags that arrive
 
-    std::uint8_t code() const { return code_; }
-
 protected:
     explicit ssr_command(std::uint8_t code, std::uint8_t flags = plain) : code_(code), flags_(flags) {}
 

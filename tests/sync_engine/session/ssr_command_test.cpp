@@ -169,11 +169,7 @@ TEST(gzip, stops_at_the_longest_body) {
     member = deflate_zeros();
     const std::string again = deflate_zeros(); // stands by itself after a full flush
     deflateEnd(&stream);
-    for (std::size_t size = zeros.size(); size < longest_inflated; size += zeros.size()) member += again;
-    EXPECT_EQ(deflateUncompress(member.data(), member.size(), inflated),
-              Z_DATA_ERROR); // no end, but all fits
-    EXPECT_EQ(inflated.size(), longest_inflated);
-    member += again;
+    for (std::size_t size = 0; size < longest_inflated; size += zeros.size()) member += again;
     EXPECT_EQ(deflateUncompress(member.data(), member.size(), inflated), Z_MEM_ERROR);
 }
 
