@@ -48,16 +48,32 @@ std::string describe(const std::string& name) {
     return hardware ? name : "Virtual adapter " + name;
 }
 
-std::mutex replacement_lock;
-std::optional<std::string> replacement;
+// A file of the system that tests have their own text for.
+class replaceable_file {
+public:
+    explicit replaceable_file(const char* path) : path_(path) {}
 
-std::string resolv_conf() {
-    const std::lock_guard guard(replacement_lock);
-    if (replacement) return *replacement;
-    std::stringstream text;
-    text << std::ifstream("/etc/resolv.conf").rdbuf();
-    return std::move(text).str();
-}
+    std::string text() {
+        const std::lock_guard guard(lock_);
+        if (replacement_) return *replacement_;
+        std::stringstream text;
+        text << std::ifstream(path_).rdbuf();
+        return std::move(text).str();
+    }
+
+    void replace(std::optional<std::string> text) {
+        const std::lock_guard guard(lock_);
+        replacement_ = std::move(text);
+    }
+
+private:
+    const char* const path_;
+    std::mutex lock_;
+    std::optional<std::string> replacement_;
+};
+
+replaceable_file resolv_conf("/etc/resolv.conf");
+replaceable_file hosts("/etc/hosts");
 
 // "host:port" of a proxy's URL. Empty when the system could not use it: its lists know no IPv6.
 std::string host_and_port(std::string_view url, const char* default_port) {
@@ -129,7 +145,7 @@ std::vector<std::string> local_ipv4_addresses() {
 
 std::vector<std::string> dns_servers() {
     std::vector<std::string> servers;
-    std::istringstream lines(resolv_conf());
+    std::istringstream lines(resolv_conf.text());
     for (std::string line; std::getline(lines, line);) {
         std::istringstream words(line);
         std::string key, address;
@@ -138,9 +154,16 @@ std::vector<std::string> dns_servers() {
     return servers;
 }
 
+std::string hosts_file() {
+    return hosts.text();
+}
+
 void replace_resolv_conf(std::optional<std::string> text) {
-    const std::lock_guard guard(replacement_lock);
-    replacement = std::move(text);
+    resolv_conf.replace(std::move(text));
+}
+
+void replace_hosts_file(std::optional<std::string> text) {
+    hosts.replace(std::move(text));
 }
 
 std::string system_proxy() {

@@ -27,8 +27,12 @@ std::vector<std::string> local_ipv4_addresses();
 // The addresses of the name servers, in the order in which they are to be asked.
 std::vector<std::string> dns_servers();
 
-// For tests: the text of another resolv.conf to take them from, until the call is made with nothing.
+// The text of the file in which people name addresses: lines such as "10.0.0.5 alpha beta # a comment".
+std::string hosts_file();
+
+// For tests: other texts in place of those files, until the call is made with nothing.
 void replace_resolv_conf(std::optional<std::string> text);
+void replace_hosts_file(std::optional<std::string> text);
 
 // The user's proxies as "http=host:port https=host:port ftp=host:port socks=host:port", only those that are
 // set.
