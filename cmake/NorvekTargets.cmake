@@ -74,19 +74,20 @@ function(_norvek_exports target)
   set_property(TARGET ${target} APPEND PROPERTY LINK_DEPENDS ${script})
 endfunction()
 
-# norvek_plugin(corvale FILE Corvale.dll [VERSION a.b.c.d] [EXPORTS name...] [LINK library...])
+# norvek_plugin(corvale FILE Corvale.dll [VERSION a.b.c.d] [EXPORTS name...] [MORE_EXPORTS name...]
+#               [LINK library...])
 #
 # Makes the shared library FILE. Its sources are compiled once, into corvale_objects, which the library and its
 # test program both link. They live in a namespace of the target's name. Without EXPORTS the library exports the
-# four functions of a plug-in, which hand out what its platform::library_classes() lists.
+# four functions of a plug-in, which hand out what its platform::library_classes() lists, and MORE_EXPORTS.
 function(norvek_plugin target)
-  cmake_parse_arguments(arg "" "FILE;VERSION" "EXPORTS;LINK" ${ARGN})
+  cmake_parse_arguments(arg "" "FILE;VERSION" "EXPORTS;MORE_EXPORTS;LINK" ${ARGN})
   if(NOT arg_VERSION)
     set(arg_VERSION ${PROJECT_VERSION})
   endif()
   _norvek_sources(sources)
   if(NOT arg_EXPORTS)
-    set(arg_EXPORTS DllGetClassObject DllCanUnloadNow DllRegisterServer DllUnregisterServer)
+    set(arg_EXPORTS DllGetClassObject DllCanUnloadNow DllRegisterServer DllUnregisterServer ${arg_MORE_EXPORTS})
     list(APPEND sources ${CMAKE_SOURCE_DIR}/cmake/plugin_exports.cpp)
   endif()
   add_library(${target}_objects OBJECT ${sources})

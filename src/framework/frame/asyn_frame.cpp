@@ -1,5 +1,7 @@
 #include "framework/frame/asyn_frame.h"
 
+#include "framework/dns/asyn_dns.h"
+#include "framework/dns/resolver.h"
 #include "framework/layers/speed_limit.h"
 #include "interfaces/connect_manager.h"
 #include "mempool/mempool.h"
@@ -35,6 +37,7 @@ HRESULT CAsynFrame::start(IDownloadLib* host, bool run_in_ui_thread, ISetting* s
                           IStatDat* statistics) {
     if (started_) return E_UNEXPECTED;
     if (run_in_ui_thread) return E_NOTIMPL;
+    if (!acquire_resolver()) return E_FAIL;
     started_ = true;
     engine_.settings = plugin_support::setting(settings);
     engine_.statistics = plugin_support::stat_data(statistics);
@@ -52,6 +55,7 @@ HRESULT CAsynFrame::Uninit() {
     engine_.io_manager.stop();
     if (host_) host_->UnregisterObject(IAsynFrame::iid);
     host_ = nullptr;
+    release_resolver(engine_.io_manager);
     timers_.forget_all();
     operations_->forget_all();
     engine_.io_manager.drop_queue();
@@ -152,6 +156,13 @@ HRESULT CAsynFrame::DetachOperations(IAsynIoOperationEvents* sink) {
     if (!sink) return E_INVALIDARG;
     operations_->detach_all(sink);
     return S_OK;
+}
+
+HRESULT CAsynFrame::CreateDns(IAsynDns** out) {
+    if (!in_frame_thread()) return E_ACCESSDENIED;
+    if (!out) return E_INVALIDARG;
+    return unless_memory_is_short(
+        [&] { return *out = platform::make_object<CAsynDns>(engine_.io_manager).detach(), S_OK; });
 }
 
 HRESULT CAsynFrame::CreateSpeedLimit(ISpeedLimit** out) {

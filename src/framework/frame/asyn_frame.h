@@ -51,6 +51,7 @@ public:
     HRESULT PostCompletion(IAsynIoOperation* operation) override;
     HRESULT DetachOperations(IAsynIoOperationEvents* sink) override;
 
+    HRESULT CreateDns(IAsynDns** out) override;
     HRESULT CreateSpeedLimit(ISpeedLimit** out) override;
 
     HRESULT GetSlipSize(std::uint32_t* size) override;
@@ -79,7 +80,6 @@ public:
     }
     HRESULT CreateFile(IAsynFile**) override { return E_NOTIMPL; }
     HRESULT CreateIcmpSocket(IAsynIcmpSocket**) override { return E_NOTIMPL; }
-    HRESULT CreateDns(IAsynDns**) override { return E_NOTIMPL; }
     HRESULT CreateSSLSocket(IAsynTcpSocket*, IAsynSSLSocket**) override { return E_NOTIMPL; }
     HRESULT CreateProxyTcpSocket(IAsynTcpSocket*, std::uint32_t, socks5_proxy,
                                  IAsynProxyTcpSocket**) override {

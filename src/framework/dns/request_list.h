@@ -1,0 +1,78 @@
+#pragma once
+
+#include "framework/dns/dns_local_repository.h"
+#include "framework/dns/host_db.h"
+#include "framework/dns/hosts_file.h"
+#include "platform/host_lookup.h"
+#include "platform/wait.h"
+
+#include <mutex>
+
+namespace framework {
+
+// How questions get to the servers.
+class query_sender {
+public:
+    virtual bool send_query(std::string_view message, std::uint32_t server) = 0;
+
+protected:
+    ~query_sender() = default;
+};
+
+// All look-ups of the process, and what answers them. Look-ups of one name share one query. A try ends when
+// its time is over or when nobody is left who could answer; the next one asks all servers and the system
+// itself, and waits twice as long.
+class request_list {
+public:
+    explicit request_list(query_sender& sender); // throws when the system has no event to give
+
+    // From any thread. What needs no question ends before submit returns. A cancelled request does not end.
+    void submit(dns_request& request);
+    void cancel(const dns_request& request);
+
+    // For a frame that stops. Its look-ups end; with null, those that belong to no frame.
+    void end_requests(const asyn_io_manager* frame);
+    void forget_answers();
+
+    // For the thread that asks. It works whenever the event says so, whenever an answer has come, and at
+    // least once a second while work() returns true.
+    platform::handle work_event() const { return work_event_.get(); }
+    bool work();
+    void on_answer(const adns_answer& answer, std::uint32_t server);
+
+private:
+    struct asked_server {
+        std::uint32_t address; // in network order
+        enum { not_asked, asked, refused } state = not_asked;
+    };
+
+    struct name_query {
+        std::vector<dns_request*> requests;
+        bool started = false;
+        std::uint16_t id = 0; // no other query's
+        std::uint32_t retries = 0;
+        std::uint32_t try_started = 0; // tick
+        std::vector<asked_server> servers;
+        std::vector<platform::host_lookup> system_lookups; // those of earlier tries may still succeed
+    };
+
+    using query_map = std::map<std::string, name_query>;
+
+    dns_result find_locally(const std::string& name, std::vector<std::string>& addresses);
+    void start(const std::string& name, name_query& query);
+    void go_on(query_map::iterator query);
+    bool ask(const std::string& name, const name_query& query, asked_server& server);
+    void ask_system(const std::string& name, name_query& query);
+    void end(query_map::iterator query, dns_result result, std::vector<std::string> addresses = {});
+    std::uint16_t unused_id() const;
+
+    query_sender& sender_;
+    const platform::unique_handle work_event_;
+    std::mutex lock_;
+    query_map queries_; // by name; each has a request
+    dns_local_repository repository_;
+    std::optional<hosts_file> hosts_; // as it was at the first look-up
+    host_db host_db_;
+};
+
+} // namespace framework
