@@ -75,7 +75,7 @@ public:
     void read_cid(std::span<std::uint8_t, 20> id); // zeros for what the wire leaves out
     void skip(std::size_t count);                  // not counted as read or written
 
-    std::uint8_t* cursor() const { return cursor_; }
+    const std::uint8_t* cursor() const { return cursor_; }
     std::size_t bytes_left() const { return left_; }
     std::size_t bytes_read() const { return read_; }
     std::size_t bytes_written() const { return written_; }

@@ -1,14 +1,13 @@
 // Commands: the messages that the engine exchanges with the service.
 #pragma once
 
-#include "plugin_support/base/byte_stream.h"
-
 #include <atomic>
+#include <cstddef>
+#include <cstdint>
 #include <memory>
+#include <string>
 
 namespace halvesta {
-
-using plugin_support::byte_stream;
 
 // What commands tell of this client, and how they travel. The plug-in fills it in at its start, before it
 // makes the first command.

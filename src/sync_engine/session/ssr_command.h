@@ -10,9 +10,12 @@
 // begins with the length and the CRC-32 of what was encrypted, with AES-128 block by block.
 #pragma once
 
+#include "plugin_support/base/byte_stream.h"
 #include "sync_engine/base/cmd.h"
 
 namespace halvesta {
+
+using plugin_support::byte_stream;
 
 // What a log-in leaves for all later commands: the id is told in each of them, and the key, the MD5 digest of
 // the user's password, opens and seals their bodies. Any thread may decode while they change.

@@ -6,15 +6,14 @@
 
 namespace halvesta {
 
+// One file. The service lists chunks after every code but the two that need none.
 struct upload_in_sec_item {
-    // The service's answer for a file. After any code but these two comes the list of the chunks that it
-    // lacks.
-    enum codes : std::uint16_t { held = 0, check_again = 10906 };
+    enum codes : std::uint16_t { held = 0, chunks_missing = 10903, check_again = 10906 };
 
     std::string gcid;
     std::uint64_t size = ~std::uint64_t{0}; // answers do not tell it
     std::string action_id;
-    std::vector<block_base> chunks; // all of them in a question
+    std::vector<block_base> chunks; // in a question all, in an answer those that the service lacks
     std::uint16_t code = held;
 
     auto fields() const { return std::tie(gcid, size, action_id, chunks); }

@@ -114,7 +114,7 @@ TEST(answers, tell_what_is_to_be_uploaded) {
     EXPECT_EQ(check.files[0].action_id, "a");
     EXPECT_EQ(check.files[0].gcid, "c");
     EXPECT_EQ(check.files[1].code, upload_in_sec_item::check_again);
-    EXPECT_EQ(check.files[2].code, 10903);
+    EXPECT_EQ(check.files[2].code, upload_in_sec_item::chunks_missing);
     ASSERT_EQ(check.files[2].chunks.size(), 1u);
     EXPECT_EQ(check.files[2].chunks[0].index, 4);
     EXPECT_EQ(check.files[2].chunks[0].hash, "h");

@@ -168,7 +168,7 @@ TEST_P(service, gives_back_what_was_committed) {
     file.chunks.push_back({0, 0, gcid, {0, text.size()}});
     auto checked = ask<cmd_halvesta_upload_in_sec_resp>(check);
     ASSERT_EQ(checked.files.size(), 1u);
-    EXPECT_EQ(checked.files[0].code, 10903);
+    EXPECT_EQ(checked.files[0].code, upload_in_sec_item::chunks_missing);
     EXPECT_EQ(checked.files[0].action_id, file.action_id);
     EXPECT_EQ(checked.files[0].gcid, gcid);
     EXPECT_THAT(checked.files[0].chunks, ElementsAre(file.chunks[0]));

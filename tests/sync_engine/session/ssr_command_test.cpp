@@ -75,6 +75,14 @@ TEST_F(framing, numbers_commands_and_keeps_the_number_when_one_is_sent_again) {
     first.text = "gone after the reset";
     first.reset();
     EXPECT_EQ(encode(first), bytes);
+
+    struct counter : cmd {
+        static void set(std::uint32_t last) { last_sequence = last; }
+    };
+    counter::set(0x7FFFFFFE);
+    EXPECT_EQ(cmd::next_sequence(), 0x7FFFFFFFu);
+    EXPECT_EQ(cmd::next_sequence(), 0u);
+    EXPECT_EQ(cmd::next_sequence(), 1u);
 }
 
 // openssl enc -aes-128-ecb -nopad, over the text's length, the text and blanks up to a whole block
