@@ -1,4 +1,4 @@
-// Folders: what is in them, making them, and removing them with all they hold.
+// Folders: what is in them, making them, and copying and removing them with all they hold.
 #pragma once
 
 #include "platform/file_info.h"
@@ -53,6 +53,10 @@ bool create_directory_tree(std::string_view path, folder_access access = folder_
 
 // Removes an empty folder, or a link to a folder.
 bool remove_directory(std::string_view path);
+
+// Copies a folder with all that it holds, or a single file, to a free place. Links are copied as links. It
+// fails when anything cannot be copied, also what listings leave out, and then leaves nothing new behind.
+bool copy_tree(std::string_view from, std::string_view to);
 
 // Deletes a folder with all that it holds, or a single file. Links are removed, never followed. What listings
 // leave out stays, and so do the folders above it: the call then fails with directory_not_empty. An entry

@@ -36,11 +36,12 @@ std::string type_of_mount(std::uint64_t mount) {
 }
 
 // The file itself, or the folder that it would be made in.
-unique_descriptor open_nearest(const host_path& place) {
-    if (place.exists()) return unique_descriptor(openat(place.folder(), place.name(), O_PATH | O_CLOEXEC));
+unique_descriptor open_nearest(const host_path& place, int access = O_PATH) {
+    const int flags = access | O_NONBLOCK | O_CLOEXEC;
+    if (place.exists()) return unique_descriptor(openat(place.folder(), place.name(), flags));
     std::string above(place.name());
     above.erase(above.rfind('/') + 1);
-    return unique_descriptor(openat(place.folder(), above.empty() ? "." : above.c_str(), O_PATH | O_CLOEXEC));
+    return unique_descriptor(openat(place.folder(), above.empty() ? "." : above.c_str(), flags));
 }
 
 } // namespace
@@ -63,6 +64,13 @@ std::optional<volume_info> get_volume_info(std::string_view path) {
     info.free_space = volume.f_bavail * block;
     info.total_space = volume.f_blocks * block;
     return info;
+}
+
+bool flush_volume(std::string_view path) {
+    const auto place = locate(path);
+    if (!place) return false;
+    const unique_descriptor opened = open_nearest(*place, O_RDONLY);
+    return (opened && syncfs(opened.get()) == 0) || fail_with_file_error();
 }
 
 } // namespace platform

@@ -18,4 +18,7 @@ struct volume_info {
 // Ask with a whole path: other volumes may be mounted anywhere below a drive.
 std::optional<volume_info> get_volume_info(std::string_view path);
 
+// Everything written so far to the volume is on the disk when this returns.
+bool flush_volume(std::string_view path);
+
 } // namespace platform

@@ -2,6 +2,7 @@
 
 #include "platform/error.h"
 #include "platform/volume.h"
+#include "support/plain_rights.h"
 #include "support/scratch_folder.h"
 #include "support/small_volume.h"
 
@@ -13,6 +14,8 @@ namespace {
 
 using namespace platform;
 using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
 namespace fs = std::filesystem;
 
 std::vector<std::string> names_in(const std::string& folder, std::string_view pattern = "*") {
@@ -140,6 +143,65 @@ TEST(directory, is_deleted_without_what_is_mounted_in_it) {
     EXPECT_TRUE(fs::exists(volume.native() / "kept"));
     EXPECT_EQ(get_volume_info(volume.path("kept"))->total_space, small_volume::size);
     EXPECT_EQ(get_volume_info(volume.path("kept"))->file_system, "tmpfs");
+}
+
+// Copies `a` to `b`, and tells whether that worked and what is in `b` then.
+std::pair<bool, std::vector<std::string>> copy_a_to_b(const scratch_folder& scratch) {
+    const bool copied = copy_tree(scratch.path("a"), scratch.path("b"));
+    return {copied, names_in(scratch.path("b"))};
+}
+
+TEST(directory, is_copied_with_its_links) {
+    const scratch_folder scratch;
+    scratch.write("outside/kept");
+    scratch.write("a/file", "12345");
+    scratch.write("a/folder/inside");
+    fs::create_directory_symlink("../outside", scratch.native() / "a/link");
+    fs::permissions(scratch.native() / "a/folder", fs::perms::owner_all);
+    fs::last_write_time(scratch.native() / "a/file", fs::file_time_type{});
+
+    EXPECT_THAT(copy_a_to_b(scratch), Pair(true, ElementsAre(".", "..", "file", "folder", "link")));
+    EXPECT_EQ(fs::read_symlink(scratch.native() / "b/link"), "../outside");
+    EXPECT_EQ(fs::status(scratch.native() / "b/folder").permissions(), fs::perms::owner_all);
+    EXPECT_EQ(fs::last_write_time(scratch.native() / "b/file"), fs::file_time_type{});
+    EXPECT_TRUE(fs::exists(scratch.native() / "b/folder/inside"));
+
+    EXPECT_FALSE(copy_tree(scratch.path("a"), scratch.path("b")));
+    EXPECT_EQ(last_error(), already_exists);
+    for (const char* within : {"a\\copy", "a\\folder\\copy"}) {
+        EXPECT_FALSE(copy_tree(scratch.path("a"), scratch.path(within)));
+        EXPECT_EQ(last_error(), invalid_parameter);
+    }
+    EXPECT_THAT(names_in(scratch.path("a\\folder")), ElementsAre(".", "..", "inside"));
+}
+
+TEST(directory, is_copied_whole_or_not_at_all) {
+    const struct {
+        const char* what;
+        std::function<void(const fs::path&)> make;
+        std::uint32_t reason;
+    } cases[] = {
+        {"a name that listings leave out", [](const fs::path& in) { std::ofstream(in / "x\\y"); },
+         invalid_name},
+        {"a pipe", [](const fs::path& in) { mkfifo((in / "pipe").c_str(), 0600); }, not_supported},
+        {"a file without rights",
+         [](const fs::path& in) {
+             std::ofstream(in / "closed");
+             fs::permissions(in / "closed", fs::perms::none);
+         },
+         access_denied},
+    };
+    const plain_rights rights;
+    for (const auto& each : cases) {
+        const scratch_folder scratch;
+        scratch.write("a/a");
+        scratch.write("a/folder/z");
+        each.make(scratch.native() / "a/folder");
+        EXPECT_THAT(copy_a_to_b(scratch), Pair(false, IsEmpty())) << each.what;
+        EXPECT_FALSE(fs::exists(scratch.native() / "b")) << each.what;
+        EXPECT_FALSE(copy_tree(scratch.path("a"), scratch.path("b")));
+        EXPECT_EQ(last_error(), each.reason) << each.what;
+    }
 }
 
 TEST(volume, is_told_for_files_and_places_of_files) {
