@@ -1,0 +1,88 @@
+#include "sync_engine/base/file_handle.h"
+
+#include "support/plain_rights.h"
+#include "support/scratch_folder.h"
+
+#include <gtest/gtest.h>
+
+namespace halvesta::file_util {
+namespace {
+
+TEST(file_handle, tells_how_the_opening_went) {
+    const scratch_folder scratch;
+    scratch.write("existing", "12345");
+    scratch.write("closed");
+    scratch.write("open in use");
+    std::filesystem::permissions(scratch.native() / "closed", std::filesystem::perms::none);
+    const plain_rights rights;
+    const auto in_use = open_file(file_path::from_utf8(scratch.path("open in use")),
+                                  open_if_exists | access_read | deny_read);
+    ASSERT_TRUE(in_use);
+
+    enum made { no, yes, untold };
+    const struct {
+        const char* name;
+        std::uint32_t flags;
+        std::int32_t error;
+        made created;
+        std::int64_t size; // afterwards; -1 when there must be no file
+    } cases[] = {
+        {"existing", open_if_exists | access_read, open_ok, untold, 5},
+        {"missing", open_if_exists | access_read, open_not_found, untold, -1},
+        {"missing\\file", open_if_exists | access_read, open_failed, untold, -1},
+        {"closed", open_if_exists | access_read, open_access_denied, untold, 0},
+        {"open in use", open_if_exists | access_read, open_in_use, untold, 0},
+        {"existing", open_or_create | access_write, open_ok, no, 5},
+        {"new", open_or_create | access_write, open_ok, yes, 0},
+        {"existing", create_if_absent | access_write, open_exists, untold, 5},
+        {"new too", create_if_absent | access_write, open_ok, yes, 0},
+        {"missing", truncate_existing | create_or_replace | access_write, open_not_found, untold, -1},
+        {"existing", open_if_exists | create_or_replace | access_write, open_ok, yes, 0},
+        {"new", open_if_exists | access_write | delete_when_closed, open_ok, untold, -1},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(testing::Message() << each.name << ' ' << std::hex << each.flags);
+        const file_path path = file_path::from_utf8(scratch.path(each.name));
+        bool created = each.created == no;
+        std::int32_t error = 7;
+        EXPECT_EQ(static_cast<bool>(open_file(path, each.flags, &created, &error)), each.error == open_ok);
+        EXPECT_EQ(error, each.error);
+        EXPECT_EQ(created, each.created == yes);
+        std::uint64_t size = 0;
+        EXPECT_EQ(get_file_size(path, size) ? static_cast<std::int64_t>(size) : -1, each.size);
+    }
+
+    std::int32_t error = 7;
+    EXPECT_FALSE(open_file(file_path::from_utf8(scratch.path("existing")), access_read, nullptr, &error));
+    EXPECT_EQ(error, 7);
+}
+
+TEST(file_handle, reads_and_writes_anywhere) {
+    const scratch_folder scratch;
+    const scoped_handle file =
+        open_file(file_path::from_utf8(scratch.path("file")), open_or_create | access_read | access_write);
+    char buffer[8]{};
+    EXPECT_EQ(write_file_at(file.get(), 3, "abc", 3), 3);
+    EXPECT_EQ(read_file_at(file.get(), 2, buffer, sizeof buffer), 4);
+    EXPECT_EQ(std::string_view(buffer, 4), std::string_view("\0abc", 4));
+    EXPECT_EQ(read_file_at(file.get(), 6, buffer, sizeof buffer), 0);
+    EXPECT_EQ(read_file_at(file.get(), 600, buffer, sizeof buffer), 0);
+    EXPECT_TRUE(set_file_length(file.get(), 4));
+    EXPECT_TRUE(flush_file(file.get()));
+    EXPECT_TRUE(set_handle_times(file.get(), unix_epoch_time(), unix_epoch_time() + 7));
+
+    file_info info;
+    EXPECT_TRUE(get_file_info_by_handle(file.get(), info));
+    EXPECT_EQ(info.size, 4);
+    EXPECT_FALSE(info.is_directory);
+    EXPECT_EQ(info.last_accessed, unix_epoch_time());
+    EXPECT_EQ(info.last_modified, unix_epoch_time() + 7);
+
+    EXPECT_EQ(read_file_at(platform::handle::none, 0, buffer, 1), -1);
+    EXPECT_EQ(write_file_at(platform::handle::none, 0, buffer, 1), -1);
+    EXPECT_FALSE(get_file_info_by_handle(platform::handle::none, info));
+    EXPECT_FALSE(close_file(platform::handle::none));
+}
+
+} // namespace
+} // namespace halvesta::file_util

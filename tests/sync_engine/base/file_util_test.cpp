@@ -1,0 +1,184 @@
+#include "sync_engine/base/file_util.h"
+
+#include "support/plain_rights.h"
+#include "support/scratch_folder.h"
+#include "support/small_volume.h"
+
+#include <gmock/gmock.h>
+
+namespace halvesta::file_util {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+file_path path(const std::string& text) {
+    return file_path::from_utf8(text);
+}
+
+// All that is below a folder, by name; a link shows where it leads, a file what is in it.
+std::vector<std::string> content_of(const fs::path& root) {
+    std::vector<std::string> content;
+    if (!fs::exists(root)) return content;
+    for (const auto& entry : fs::recursive_directory_iterator(root)) {
+        std::string shown = entry.path().lexically_relative(root);
+        if (entry.is_symlink())
+            shown += " -> " + fs::read_symlink(entry).string();
+        else if (entry.is_regular_file())
+            shown += ": " + (std::ostringstream() << std::ifstream(entry.path()).rdbuf()).str();
+        content.push_back(shown);
+    }
+    std::ranges::sort(content);
+    return content;
+}
+
+// What is missing here is deleted everywhere, so that only a certain no may count.
+TEST(file_util, takes_only_what_is_certainly_missing_for_missing) {
+    const scratch_folder scratch;
+    scratch.write("file");
+    scratch.write("closed/file");
+    fs::create_symlink("loop", scratch.native() / "loop");
+    fs::create_symlink("nowhere", scratch.native() / "dead link");
+    fs::permissions(scratch.native() / "closed", fs::perms::none);
+    const plain_rights rights;
+    for (const char* missing : {"nothing", "nothing\\file", "file\\file"})
+        EXPECT_FALSE(path_exists(path(scratch.path(missing)))) << missing;
+    for (const char* existing :
+         {"file", "FILE", "closed", "closed\\file", "closed\\nothing", "loop\\file", "dead link"})
+        EXPECT_TRUE(path_exists(path(scratch.path(existing)))) << existing;
+    EXPECT_TRUE(directory_exists(path(scratch.path("closed"))));
+    EXPECT_FALSE(directory_exists(path(scratch.path("file"))));
+    fs::permissions(scratch.native() / "closed", fs::perms::owner_all);
+}
+
+TEST(file_util, tells_sizes_and_times) {
+    const scratch_folder scratch;
+    scratch.write("file", "12345");
+    std::uint64_t size = 7;
+    time_value written = 7, created = 7;
+    EXPECT_FALSE(get_file_size(path(scratch.path("missing")), size));
+    EXPECT_EQ(size, 7);
+    EXPECT_TRUE(get_file_size(path(scratch.path("file")), size));
+    EXPECT_EQ(size, 5);
+    EXPECT_TRUE(get_last_modified(path(scratch.path("file")), written));
+    EXPECT_TRUE(get_creation_time(path(scratch.path("file")), created));
+    EXPECT_LT(time_now() - written, 60 * microseconds_per_second);
+    EXPECT_LE(created, written);
+}
+
+TEST(file_util, makes_folders_and_those_above) {
+    const scratch_folder scratch;
+    scratch.write("file");
+    EXPECT_TRUE(create_directory_tree(path(scratch.path("a\\b\\c"))));
+    EXPECT_TRUE(create_directory_tree(path(scratch.path("a\\b\\c"))));
+    EXPECT_TRUE(fs::is_directory(scratch.native() / "a/b/c"));
+    EXPECT_FALSE(create_directory_tree(path(scratch.path("file"))));
+    EXPECT_FALSE(create_directory_tree(path(scratch.path("file\\a"))));
+    EXPECT_FALSE(create_directory_tree(path("X:\\a")));
+}
+
+TEST(file_util, deletes_no_more_than_it_is_told) {
+    const scratch_folder scratch;
+    scratch.write("outside/kept");
+    scratch.write("a/b/file");
+    scratch.write("single");
+    scratch.write("*.txt");
+    scratch.write("b.txt");
+    fs::create_directory_symlink("../outside", scratch.native() / "a/link");
+    EXPECT_FALSE(shell_delete(path(scratch.path("a")), false));
+    EXPECT_TRUE(shell_delete(path(scratch.path("single")), false));
+    EXPECT_TRUE(shell_delete(path(scratch.path("a\\")), true));
+    EXPECT_TRUE(shell_delete(path(scratch.path("a")), true)); // nothing there any more
+    EXPECT_TRUE(shell_delete(path(scratch.path("missing\\a")), false));
+    EXPECT_TRUE(shell_delete(path(scratch.path("*.txt")), false)); // a name, no pattern
+    EXPECT_THAT(content_of(scratch.native()), ElementsAre("b.txt: ", "outside", "outside/kept: "));
+
+    const std::string name(260 - scratch.path("").size(), 'n');
+    scratch.write(name);
+    EXPECT_FALSE(shell_delete(path(scratch.path(name)), false));
+    EXPECT_TRUE(fs::exists(scratch.native() / name));
+}
+
+TEST(file_util, copies_files_and_folders) {
+    const scratch_folder scratch;
+    scratch.write("a/one", "new");
+    scratch.write("a/sub/two", "2");
+    fs::create_symlink("one", scratch.native() / "a/link");
+    scratch.write("b/one", "old");
+
+    EXPECT_TRUE(copy_path(path(scratch.path("a")), path(scratch.path("b")), false)); // its files alone
+    EXPECT_THAT(content_of(scratch.native() / "b"), ElementsAre("link -> one", "one: new"));
+    EXPECT_TRUE(copy_path(path(scratch.path("a")), path(scratch.path("c\\d")), false));
+    EXPECT_THAT(content_of(scratch.native() / "c/d"), ElementsAre("link -> one", "one: new"));
+
+    EXPECT_TRUE(copy_path(path(scratch.path("a")), path(scratch.path("e")), true));
+    EXPECT_EQ(content_of(scratch.native() / "e"), content_of(scratch.native() / "a"));
+    EXPECT_TRUE(shell_copy(path(scratch.path("a")), path(scratch.path("b")), true));
+    EXPECT_EQ(content_of(scratch.native() / "b/a"), content_of(scratch.native() / "a"));
+    EXPECT_FALSE(shell_copy(path(scratch.path("a")), path(scratch.path("f")), false));
+}
+
+TEST(file_util, moves_without_replacing_more_than_it_is_told) {
+    const scratch_folder scratch;
+    scratch.write("new", "new");
+    scratch.write("old", "old");
+    scratch.write("folder/file");
+    EXPECT_FALSE(shell_move(path(scratch.path("new")), path(scratch.path("old"))));
+    EXPECT_FALSE(move_path(path(scratch.path("new")), path(scratch.path("folder"))));
+    EXPECT_TRUE(move_path(path(scratch.path("new")), path(scratch.path("old"))));
+    EXPECT_TRUE(shell_move(path(scratch.path("folder")), path(scratch.path("moved"))));
+    EXPECT_THAT(content_of(scratch.native()), ElementsAre("moved", "moved/file: ", "old: new"));
+}
+
+TEST(file_util, moves_folders_to_another_volume) {
+    const small_volume volume("tmpfs");
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    const scratch_folder scratch;
+    scratch.write("a/sub/file", "1");
+    fs::create_directory_symlink("..", scratch.native() / "a/sub/link");
+    const auto before = content_of(scratch.native() / "a");
+    EXPECT_TRUE(move_path(path(scratch.path("a")), path(volume.path("b"))));
+    EXPECT_FALSE(fs::exists(scratch.native() / "a"));
+    EXPECT_EQ(content_of(volume.native() / "b"), before);
+
+    scratch.write("a/sub/file", "2");
+    EXPECT_FALSE(move_path(path(scratch.path("a")), path(volume.path("b")))); // takes no folder's place
+    EXPECT_EQ(content_of(volume.native() / "b"), before);
+    EXPECT_TRUE(shell_move(path(scratch.path("a")), path(volume.path("c"))));
+    EXPECT_THAT(content_of(volume.native() / "c"), ElementsAre("sub", "sub/file: 2"));
+}
+
+TEST(file_util, keeps_the_source_when_anything_was_not_copied) {
+    const struct {
+        const char* what;
+        std::function<void(const fs::path&)> make;
+    } cases[] = {
+        {"a name that listings leave out", [](const fs::path& in) { std::ofstream(in / "x\\y") << 1; }},
+        {"a name in two cases", [](const fs::path& in) { std::ofstream(in / "FILE") << 1; }},
+        {"a file that cannot be read",
+         [](const fs::path& in) {
+             std::ofstream(in / "closed") << 1;
+             fs::permissions(in / "closed", fs::perms::none);
+         }},
+        {"more than fits",
+         [](const fs::path& in) { std::ofstream(in / "large") << std::string(9 << 20, 'x'); }},
+    };
+    const plain_rights rights;
+    for (const auto& each : cases) {
+        const small_volume volume("tmpfs");
+        if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+        const scratch_folder scratch;
+        scratch.write("a/file", "1");
+        scratch.write("a/sub/file", "2");
+        each.make(scratch.native() / "a/sub");
+        const auto before = content_of(scratch.native() / "a");
+        EXPECT_FALSE(move_path(path(scratch.path("a")), path(volume.path("b")))) << each.what;
+        EXPECT_FALSE(copy_then_delete(path(scratch.path("a")), path(scratch.path("a\\b")))) << each.what;
+        EXPECT_EQ(content_of(scratch.native() / "a"), before) << each.what;
+        EXPECT_THAT(content_of(volume.native()), IsEmpty()) << each.what;
+    }
+}
+
+} // namespace
+} // namespace halvesta::file_util
