@@ -4,7 +4,9 @@
 #include "interfaces/download_lib.h"
 #include "interfaces/download_lib_events.h"
 #include "interfaces/download_lib_plugin.h"
+#include "interfaces/language_service.h"
 #include "platform/com_object.h"
+#include "plugin_support/base/charset.h"
 
 namespace plugin_support {
 
@@ -30,8 +32,12 @@ protected:
         module_host = host;
         host->Advise(this);
         host->QueryObject(IAsynFrame::iid, frame_.out_void());
+        com_ptr<ILanguageService> language;
+        host->QueryObject(ILanguageService::iid, language.out_void());
+        charset_analyser::instance().set_mlang(language.get());
     }
     void detach() {
+        charset_analyser::instance().release();
         module_host->Unadvise(this);
         frame_ = nullptr;
     }
