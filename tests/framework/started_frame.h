@@ -52,7 +52,7 @@ inline com_ptr<IAsynFramePlugin> make_frame() {
 
 class started_frame {
 public:
-    started_frame() {
+    explicit started_frame(com_ptr<IAsynFramePlugin> made = make_frame()) : plugin(std::move(made)) {
         EXPECT_EQ(plugin->Init(false, nullptr, nullptr, 0), S_OK);
         frame->RegisterMessageSink(runner_.get());
     }
@@ -68,7 +68,7 @@ public:
         ASSERT_EQ(frame->SendMessage(runner_.get(), 0, reinterpret_cast<std::intptr_t>(&action), 0), S_OK);
     }
 
-    com_ptr<IAsynFramePlugin> plugin = make_frame();
+    com_ptr<IAsynFramePlugin> plugin;
     com_ptr<IAsynFrame3> frame = plugin.as<IAsynFrame3>();
 
 private:

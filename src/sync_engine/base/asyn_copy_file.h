@@ -1,0 +1,58 @@
+#pragma once
+
+#include "interfaces/asyn_frame.h"
+#include "interfaces/asyn_io_operation.h"
+#include "interfaces/com_ptr.h"
+#include "plugin_support/base/thread.h"
+#include "plugin_support/com/lock.h"
+#include "sync_engine/base/file_path.h"
+
+#include <atomic>
+#include <deque>
+#include <optional>
+#include <utility>
+#include <vector>
+
+namespace halvesta {
+
+// Copies files, one after the other, on a thread of its own. Each request completes an operation, so that its
+// owner hears of it on the frame thread like of any other I/O. The operation's error is 0, the system's
+// error, or -1 when the copy was cancelled or the target's folder could not be made.
+class CAsynCopyFile : private plugin_support::thread {
+public:
+    explicit CAsynCopyFile(com_ptr<IAsynFrame> frame) : frame_(std::move(frame)) {}
+    ~CAsynCopyFile() override; // cancels what is queued, too
+
+    // False, with nothing queued, when a path is not absolute, both are the same or the source is missing.
+    // The target must not exist (its error is 80, then); missing folders above it are made.
+    bool CopyAsync(IAsynIoOperation* operation, const file_path& source, const file_path& target);
+    // Several files for one operation. The first that fails ends it.
+    bool CopyFilesAsync(IAsynIoOperation* operation, const std::vector<file_path>& sources,
+                        const std::vector<file_path>& targets);
+
+    // Cancels the copy under way, and returns when the thread has ended. What is queued behind it waits for
+    // the next request.
+    void Stop();
+    void cancel_pending();
+    bool stop_requested() const;
+
+private:
+    struct copy_job {
+        com_ptr<IAsynIoOperation> operation;
+        std::vector<std::pair<file_path, file_path>> files; // from, to
+    };
+
+    void run() override;
+    bool ensure_started();
+    std::optional<copy_job> dequeue();
+    std::int32_t copy_files(const copy_job& job) const;
+    void complete_job(const copy_job& job, std::int32_t error) const;
+
+    const com_ptr<IAsynFrame> frame_;
+    const platform::unique_handle job_event_ = platform::create_event(platform::reset::automatic);
+    std::atomic<bool> cancel_requested_ = false;
+    plugin_support::mutex jobs_lock_;
+    std::deque<copy_job> jobs_;
+};
+
+} // namespace halvesta
