@@ -110,6 +110,7 @@ std::vector<network_adapter> network_adapters() {
     for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
         const std::string_view name = entry->ifa_name; // a second address may be labelled "eth0:1"
         network_adapter& adapter = by_name[std::string(name.substr(0, name.find(':')))];
+        adapter.up = entry->ifa_flags & IFF_UP;
         adapter.loopback = entry->ifa_flags & IFF_LOOPBACK;
         adapter.point_to_point = entry->ifa_flags & IFF_POINTOPOINT;
         if (!entry->ifa_addr) continue;

@@ -14,6 +14,7 @@ struct network_adapter {
     std::string description;                 // holds "Virtual" when no hardware stands behind the adapter
     std::array<std::uint8_t, 6> address{};   // the one it was built with, whatever it shows to the network
     std::vector<std::string> ipv4_addresses; // dotted
+    bool up = false;
     bool loopback = false;
     bool point_to_point = false;
 };

@@ -91,7 +91,7 @@ TEST(machine, tells_hardware_from_loops) {
     const auto adapters = network_adapters();
     const auto loop = std::ranges::find(adapters, "lo", &network_adapter::name);
     ASSERT_NE(loop, adapters.end());
-    EXPECT_TRUE(loop->loopback);
+    EXPECT_TRUE(loop->up && loop->loopback);
     EXPECT_THAT(loop->description, HasSubstr("Virtual"));
     EXPECT_THAT(loop->ipv4_addresses, Contains("127.0.0.1"));
     EXPECT_THAT(local_ipv4_addresses(), Each(testing::Not(StartsWith("127."))));
