@@ -5,6 +5,7 @@
 #include "platform/text.h"
 
 #include <algorithm>
+#include <ostream>
 #include <string>
 #include <string_view>
 
@@ -24,6 +25,9 @@ inline std::u16string native_to_wide(text_piece text) {
 }
 inline std::string wide_to_native(std::u16string_view text) {
     return platform::to_utf8(text);
+}
+inline std::ostream& ostream_write_wide(std::ostream& out, std::u16string_view text) {
+    return out << wide_to_native(text);
 }
 
 enum trim_ends : int { trim_start = 1, trim_end = 2, trim_both = trim_start | trim_end };
