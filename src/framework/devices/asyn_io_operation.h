@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+struct IAsynIoOperation;
+
 namespace framework {
 
 class asyn_io_operation;
@@ -34,6 +36,9 @@ public:
     // The loop ended before the request could be delivered.
     virtual void on_io_abandoned(asyn_io_operation&) {}
 
+    // The operation as a client knows it, when the request is a client's own.
+    virtual IAsynIoOperation* client_operation() { return nullptr; }
+
 protected:
     ~asyn_io_handler_base() = default;
 };
@@ -46,7 +51,8 @@ public:
         : manager_(manager), handler_(&handler) {}
     ~asyn_io_operation() override;
 
-    // Devices mark the record before they start a request on it, and take that back when they cannot.
+    // Devices mark the record on the frame thread, right before or after they start a request on it, and take
+    // that back when nothing came of it.
     void begin(request_type type, platform::handle device);
     void not_begun() { pending_ = false; }
     bool is_pending() const { return pending_; }

@@ -31,9 +31,12 @@ public:
     bool is_busy() const { return record_.is_pending() || param_ == not_set; }
     bool has_buffer_window() const;
     bool has_segments() const { return !record_.segments.empty(); }
+    std::uint32_t window_offset() const { return window_offset_; }
+    std::uint32_t window_length() const { return window_length_; }
 
     // Takes the reference for a request, which every record that returns gives back.
     asyn_io_operation& take_record() { return AddRef(), record_; }
+    asyn_io_operation& record() { return record_; } // for layers, while they hear of a request's end
 
     void push_layer(CAsynIoOperationLayer* layer, const std::array<std::uint32_t, 7>& context);
     void pop_layer(); // when the request below could not be started
@@ -75,6 +78,7 @@ private:
 
     void on_io_complete(asyn_io_operation&) override;
     void on_io_abandoned(asyn_io_operation&) override { Release(); }
+    IAsynIoOperation* client_operation() override { return this; }
 
     asyn_io_operation record_;
     const std::shared_ptr<CAsynIoOperationObjects> registry_;

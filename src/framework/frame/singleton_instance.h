@@ -1,5 +1,6 @@
 #pragma once
 
+#include "framework/connect/connect_manager.h"
 #include "framework/frame/asyn_io_manager.h"
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/host_access/stat_data.h"
@@ -12,6 +13,7 @@ struct singleton_instance {
     asyn_io_manager io_manager;
     plugin_support::setting settings;
     plugin_support::stat_data statistics;
+    const std::shared_ptr<connect_manager> connects = std::make_shared<connect_manager>(*this);
 };
 
 } // namespace framework

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "interfaces/connect_manager.h"
+#include "platform/com_object.h"
+#include "plugin_support/com/events_raiser.h"
+
+#include <span>
+#include <string>
+#include <vector>
+
+namespace framework {
+
+class asyn_io_operation;
+
+// Tells whoever asked for it what happens to the frame's connects. One that no client's operation stands
+// behind is not told.
+class CConnectManager final : public platform::com_object<IConnectManager>,
+                              private plugin_support::CEventsRaiser<IConnectManagerEvents> {
+public:
+    HRESULT Advise(IConnectManagerEvents* sink) override { return CEventsRaiser::Advise(sink); }
+    HRESULT Unadvise(IConnectManagerEvents* sink) override { return CEventsRaiser::Unadvise(sink); }
+
+    void on_connect_request(const asyn_io_operation& record, std::string_view host, std::uint16_t port,
+                            std::int32_t priority);
+    void on_resolve_complete(const asyn_io_operation& record, std::int32_t code,
+                             const std::vector<std::string>& addresses);
+    void on_connect_attempt(const asyn_io_operation& record, std::int32_t error, std::string_view address);
+    void on_connect_complete(const asyn_io_operation& record, std::int32_t error);
+};
+
+} // namespace framework

@@ -1,0 +1,62 @@
+#include "framework/connect/wait_objects_thread.h"
+
+#include <algorithm>
+
+namespace framework {
+namespace {
+
+constexpr std::size_t most_events = 61; // one wait takes 64 objects, of which two are the thread's own
+
+} // namespace
+
+bool wait_objects_thread::is_full() const {
+    const std::scoped_lock guard(lock_);
+    return events_.size() >= most_events;
+}
+
+void wait_objects_thread::add(platform::handle event, std::int64_t priority) {
+    {
+        const std::scoped_lock guard(lock_);
+        const auto place =
+            std::ranges::upper_bound(events_, priority, std::greater(), &waited_event::priority);
+        events_.insert(place, {event, priority});
+    }
+    platform::set_event(changed_.get());
+}
+
+void wait_objects_thread::remove(platform::handle event) {
+    {
+        const std::scoped_lock guard(lock_);
+        std::erase_if(events_, [=](const waited_event& waited) { return waited.event == event; });
+    }
+    platform::set_event(changed_.get());
+}
+
+void wait_objects_thread::move_to_back(platform::handle event) {
+    {
+        const std::scoped_lock guard(lock_);
+        std::erase_if(events_, [=](const waited_event& waited) { return waited.event == event; });
+        events_.push_back({event, 0});
+    }
+    platform::set_event(changed_.get());
+}
+
+std::vector<platform::handle> wait_objects_thread::objects() const {
+    std::vector objects{stop_event(), changed_.get()};
+    const std::scoped_lock guard(lock_);
+    for (const waited_event& waited : events_) objects.push_back(waited.event);
+    return objects;
+}
+
+// A wait fails when one of its events was closed just before. By then that event has been removed.
+void wait_objects_thread::run() {
+    for (;;) {
+        const std::vector<platform::handle> waited = objects();
+        const platform::wait_result woken = platform::wait_any(waited);
+        if (woken.status != platform::wait_status::signalled || woken.index == 1) continue;
+        if (woken.index == 0) return;
+        notify_.on_event(waited[woken.index]);
+    }
+}
+
+} // namespace framework
