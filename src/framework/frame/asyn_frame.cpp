@@ -1,5 +1,9 @@
 #include "framework/frame/asyn_frame.h"
 
+#include "framework/devices/icmp_socket.h"
+#include "framework/devices/tcp_listener.h"
+#include "framework/devices/tcp_socket.h"
+#include "framework/devices/udp_socket.h"
 #include "framework/dns/asyn_dns.h"
 #include "framework/dns/resolver.h"
 #include "framework/layers/speed_limit.h"
@@ -22,6 +26,12 @@ HRESULT unless_memory_is_short(Action&& action) {
     }
 }
 
+HRESULT tell(std::uint32_t* out, std::uint32_t count) {
+    if (!out) return E_INVALIDARG;
+    *out = count;
+    return S_OK;
+}
+
 } // namespace
 
 CAsynFrame::~CAsynFrame() {
@@ -42,10 +52,14 @@ HRESULT CAsynFrame::start(IDownloadLib* host, bool run_in_ui_thread, ISetting* s
     engine_.settings = plugin_support::setting(settings);
     engine_.statistics = plugin_support::stat_data(statistics);
     messages_.begin_sending();
+    engine_.connects->start();
     host_ = host;
-    if (host_) host_->RegisterObject(IAsynFrame::iid, static_cast<IAsynFrame3*>(this));
+    if (host_) {
+        host_->RegisterObject(IConnectManager::iid, &engine_.connects->reports());
+        host_->RegisterObject(IAsynFrame::iid, static_cast<IAsynFrame3*>(this));
+    }
     if (engine_.io_manager.start(*this)) return S_OK;
-    messages_.end_sending();
+    on_loop_leave();
     Uninit();
     return E_FAIL;
 }
@@ -53,7 +67,10 @@ HRESULT CAsynFrame::start(IDownloadLib* host, bool run_in_ui_thread, ISetting* s
 HRESULT CAsynFrame::Uninit() {
     if (!started_) return E_UNEXPECTED;
     engine_.io_manager.stop();
-    if (host_) host_->UnregisterObject(IAsynFrame::iid);
+    if (host_) {
+        host_->UnregisterObject(IConnectManager::iid);
+        host_->UnregisterObject(IAsynFrame::iid);
+    }
     host_ = nullptr;
     release_resolver(engine_.io_manager);
     timers_.forget_all();
@@ -68,6 +85,11 @@ HRESULT CAsynFrame::Uninit() {
 void CAsynFrame::on_frame_start() {
     engine_.io_manager.timers().set_timer(*this, housekeeping_ms, true);
     raise(&IAsynFrameEvents::OnFrameStart);
+}
+
+void CAsynFrame::on_loop_leave() {
+    messages_.end_sending();
+    engine_.connects->stop();
 }
 
 void CAsynFrame::on_frame_stop() {
@@ -158,11 +180,68 @@ HRESULT CAsynFrame::DetachOperations(IAsynIoOperationEvents* sink) {
     return S_OK;
 }
 
-HRESULT CAsynFrame::CreateDns(IAsynDns** out) {
+template <class Device, class Interface, class Engine>
+HRESULT CAsynFrame::create_device(Interface** out, Engine& engine) {
     if (!in_frame_thread()) return E_ACCESSDENIED;
     if (!out) return E_INVALIDARG;
     return unless_memory_is_short(
-        [&] { return *out = platform::make_object<CAsynDns>(engine_.io_manager).detach(), S_OK; });
+        [&] { return *out = platform::make_object<Device>(engine).detach(), S_OK; });
+}
+
+HRESULT CAsynFrame::CreateTcpSocket(IAsynTcpSocket** out) {
+    return create_device<CAsynTcpSocket>(out, engine_);
+}
+
+HRESULT CAsynFrame::CreateTcpListener(IAsynTcpListener** out) {
+    return create_device<CAsynTcpListener>(out, engine_);
+}
+
+HRESULT CAsynFrame::CreateTcpListener2(IAsynTcpListener2** out) {
+    return create_device<CAsynTcpListener>(out, engine_);
+}
+
+HRESULT CAsynFrame::CreateUdpSocket(IAsynUdpSocket** out) {
+    return create_device<CAsynUdpSocket>(out, engine_);
+}
+
+HRESULT CAsynFrame::CreateUdpSocket2(IAsynUdpSocket2** out) {
+    return create_device<CAsynUdpSocket>(out, engine_);
+}
+
+HRESULT CAsynFrame::CreateIcmpSocket(IAsynIcmpSocket** out) {
+    return create_device<CAsynIcmpSocket>(out, engine_);
+}
+
+HRESULT CAsynFrame::CreateDns(IAsynDns** out) {
+    return create_device<CAsynDns>(out, engine_.io_manager);
+}
+
+HRESULT CAsynFrame::SetMaxSynCount(std::uint32_t count) {
+    if (count == 0) return E_INVALIDARG;
+    engine_.connects->set_max_syn_count(count);
+    return S_OK;
+}
+
+HRESULT CAsynFrame::GetMaxSynCount(std::uint32_t* count) {
+    return tell(count, engine_.connects->get_max_syn_count());
+}
+
+HRESULT CAsynFrame::GetSynCount(std::uint32_t* count) {
+    return tell(count, engine_.connects->get_syn_count());
+}
+
+HRESULT CAsynFrame::SetMaxConnection(std::uint32_t count) {
+    if (count == 0) return E_INVALIDARG;
+    engine_.connects->set_max_connection(count);
+    return S_OK;
+}
+
+HRESULT CAsynFrame::GetMaxConnection(std::uint32_t* count) {
+    return tell(count, engine_.connects->get_max_connection());
+}
+
+HRESULT CAsynFrame::GetConnectionCount(std::uint32_t* count) {
+    return tell(count, engine_.connects->get_connection_count());
 }
 
 HRESULT CAsynFrame::CreateSpeedLimit(ISpeedLimit** out) {

@@ -51,8 +51,21 @@ public:
     HRESULT PostCompletion(IAsynIoOperation* operation) override;
     HRESULT DetachOperations(IAsynIoOperationEvents* sink) override;
 
+    HRESULT CreateTcpSocket(IAsynTcpSocket** out) override;
+    HRESULT CreateTcpListener(IAsynTcpListener** out) override;
+    HRESULT CreateTcpListener2(IAsynTcpListener2** out) override;
+    HRESULT CreateUdpSocket(IAsynUdpSocket** out) override;
+    HRESULT CreateUdpSocket2(IAsynUdpSocket2** out) override;
+    HRESULT CreateIcmpSocket(IAsynIcmpSocket** out) override;
     HRESULT CreateDns(IAsynDns** out) override;
     HRESULT CreateSpeedLimit(ISpeedLimit** out) override;
+
+    HRESULT SetMaxSynCount(std::uint32_t count) override;
+    HRESULT GetMaxSynCount(std::uint32_t* count) override;
+    HRESULT GetSynCount(std::uint32_t* count) override;
+    HRESULT SetMaxConnection(std::uint32_t count) override;
+    HRESULT GetMaxConnection(std::uint32_t* count) override;
+    HRESULT GetConnectionCount(std::uint32_t* count) override;
 
     HRESULT GetSlipSize(std::uint32_t* size) override;
     HRESULT AllocSlip(void** slip) override;
@@ -64,12 +77,9 @@ public:
     HRESULT GetAllLeaks(IStringSetter* leaks) override { return leaks->Set(0, ""); }
 
     // The devices that this frame does not make yet.
-    HRESULT CreateTcpListener(IAsynTcpListener**) override { return E_NOTIMPL; }
     HRESULT CreateSock5TcpListener(socks5_proxy, tagSTRING, std::uint16_t, IAsynTcpListener**) override {
         return E_NOTIMPL;
     }
-    HRESULT CreateTcpSocket(IAsynTcpSocket**) override { return E_NOTIMPL; }
-    HRESULT CreateUdpSocket(IAsynUdpSocket**) override { return E_NOTIMPL; }
     HRESULT CreateFileWithSize(IAsynIoOperation*, std::uint32_t, std::uint32_t, std::uint32_t,
                                const char*) override {
         return E_NOTIMPL;
@@ -79,7 +89,6 @@ public:
         return E_NOTIMPL;
     }
     HRESULT CreateFile(IAsynFile**) override { return E_NOTIMPL; }
-    HRESULT CreateIcmpSocket(IAsynIcmpSocket**) override { return E_NOTIMPL; }
     HRESULT CreateSSLSocket(IAsynTcpSocket*, IAsynSSLSocket**) override { return E_NOTIMPL; }
     HRESULT CreateProxyTcpSocket(IAsynTcpSocket*, std::uint32_t, socks5_proxy,
                                  IAsynProxyTcpSocket**) override {
@@ -88,15 +97,7 @@ public:
     HRESULT CreateSpeedLimitSocket(IAsynTcpSocket*, ISpeedLimit*, ISpeedLimit*, IAsynTcpSocket**) override {
         return E_NOTIMPL;
     }
-    HRESULT SetMaxSynCount(std::uint32_t) override { return E_NOTIMPL; }
-    HRESULT GetMaxSynCount(std::uint32_t*) override { return E_NOTIMPL; }
-    HRESULT GetSynCount(std::uint32_t*) override { return E_NOTIMPL; }
-    HRESULT SetMaxConnection(std::uint32_t) override { return E_NOTIMPL; }
-    HRESULT GetMaxConnection(std::uint32_t*) override { return E_NOTIMPL; }
-    HRESULT GetConnectionCount(std::uint32_t*) override { return E_NOTIMPL; }
     HRESULT VerifyProxy(proxy_record*, std::intptr_t, std::uint32_t*) override { return E_NOTIMPL; }
-    HRESULT CreateUdpSocket2(IAsynUdpSocket2**) override { return E_NOTIMPL; }
-    HRESULT CreateTcpListener2(IAsynTcpListener2**) override { return E_NOTIMPL; }
     HRESULT CreateSock5UdpSocket(socks5_proxy, IAsynUdpSocket2**) override { return E_NOTIMPL; }
 
 private:
@@ -107,9 +108,11 @@ private:
     void* other_face(const guid& id) override;
     bool in_frame_thread() const { return engine_.io_manager.in_frame_thread(); }
     com_ptr<CAsynIoOperation> create_operation(IAsynIoOperationEvents* sink);
+    template <class Device, class Interface, class Engine>
+    HRESULT create_device(Interface** out, Engine& engine);
 
     void on_frame_start() override;
-    void on_loop_leave() override { messages_.end_sending(); }
+    void on_loop_leave() override;
     void on_frame_stop() override;
     void on_timeout() override; // every second
 

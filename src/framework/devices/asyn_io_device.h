@@ -1,0 +1,83 @@
+#pragma once
+
+#include "framework/devices/complete_io_device.h"
+#include "framework/devices/operation_object.h"
+#include "framework/frame/singleton_instance.h"
+#include "platform/error.h"
+
+namespace framework {
+
+// Starts the requests of one socket or file. Each moves `length` bytes of the record's buffer, from `offset`
+// on. One that cannot be started returns false, with the reason in last_error(), and leaves the record idle.
+class asyn_io_device {
+public:
+    virtual bool read(asyn_io_operation& record, std::uint32_t length, std::uint32_t offset) = 0;
+    virtual bool write(asyn_io_operation& record, std::uint32_t length, std::uint32_t offset) = 0;
+    virtual void close() = 0; // what is under way ends with operation_aborted
+
+protected:
+    ~asyn_io_device() = default;
+};
+
+// Starts a request of a client's operation, which ends with last_error() if that returns false.
+template <class Request>
+void start_request(CAsynIoOperation& operation, Request&& request) {
+    asyn_io_operation& record = operation.take_record();
+    if (request(record)) return;
+    record.set_result(platform::last_error(), 0);
+    record.post();
+}
+
+// Returns a client's operation without a request. Does nothing with one that is busy, or not this library's.
+void complete_operation(IAsynIoOperation* operation, std::int32_t error);
+
+// The objects through which clients use devices. The derived class opens its device and says so here; from
+// then until Close, requests go to it. What cannot be started ends like a request that has failed.
+template <class First, class... More>
+class CAsynIoDevice : public platform::com_object<First, More...> {
+public:
+    HRESULT Read(IAsynIoOperation* operation) override { return start(operation, &asyn_io_device::read); }
+    HRESULT Write(IAsynIoOperation* operation) override { return start(operation, &asyn_io_device::write); }
+    HRESULT ReadComplete(IAsynIoOperation* operation) override {
+        return in_frame_thread() ? complete_device_->ReadComplete(operation) : E_ACCESSDENIED;
+    }
+    HRESULT WriteComplete(IAsynIoOperation* operation) override {
+        return in_frame_thread() ? complete_device_->WriteComplete(operation) : E_ACCESSDENIED;
+    }
+    HRESULT Close() override {
+        if (!in_frame_thread()) return E_ACCESSDENIED;
+        if (!device_) return E_UNEXPECTED;
+        complete_device_->cancel_pending();
+        std::exchange(device_, nullptr)->close();
+        return S_OK;
+    }
+
+protected:
+    explicit CAsynIoDevice(singleton_instance& engine) : engine_(engine) {}
+    ~CAsynIoDevice() override { complete_device_->forget_device(); }
+
+    bool in_frame_thread() const { return engine_.io_manager.in_frame_thread(); }
+    bool is_open() const { return device_ != nullptr; }
+    void set_open(asyn_io_device& device) { device_ = &device; }
+
+    singleton_instance& engine_;
+
+private:
+    HRESULT start(IAsynIoOperation* operation,
+                  bool (asyn_io_device::*request)(asyn_io_operation&, std::uint32_t, std::uint32_t)) {
+        if (!in_frame_thread()) return E_ACCESSDENIED;
+        if (!device_) return E_UNEXPECTED;
+        CAsynIoOperation* const started = CAsynIoOperation::from(operation);
+        if (!started || started->is_busy() || !started->has_buffer_window()) return E_INVALIDARG;
+        start_request(*started, [&](asyn_io_operation& record) {
+            return (device_->*request)(record, started->window_length(), started->window_offset());
+        });
+        return S_OK;
+    }
+
+    asyn_io_device* device_ = nullptr; // while it is open
+    const com_ptr<CAsynCompleteIoDevice> complete_device_ =
+        platform::make_object<CAsynCompleteIoDevice>(static_cast<First*>(this));
+};
+
+} // namespace framework

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "framework/devices/asyn_io_device.h"
+
+namespace framework {
+
+// A socket that moves one datagram with each request, from or to the peer that the record names.
+class asyn_datagram_device final : public asyn_io_device {
+public:
+    explicit asyn_datagram_device(singleton_instance& engine) : manager_(engine.io_manager) {}
+
+    void take(platform::unique_handle socket) { socket_ = std::move(socket); }
+    platform::handle socket() const { return socket_.get(); }
+
+    bool read(asyn_io_operation& record, std::uint32_t length, std::uint32_t offset) override {
+        char* const place = record.buffer() + offset;
+        if (!manager_.queue().receive_from(socket(), record, place, length)) return false;
+        record.begin(request_type::receive, socket());
+        return true;
+    }
+    bool write(asyn_io_operation& record, std::uint32_t length, std::uint32_t offset) override {
+        const char* const place = record.buffer() + offset;
+        if (!manager_.queue().send_to(socket(), record, place, length)) return false;
+        record.begin(request_type::send, socket());
+        return true;
+    }
+    void close() override { socket_.reset(); }
+
+private:
+    asyn_io_manager& manager_;
+    platform::unique_handle socket_;
+};
+
+} // namespace framework

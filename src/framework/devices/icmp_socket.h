@@ -1,0 +1,20 @@
+#pragma once
+
+#include "framework/devices/datagram_device.h"
+#include "interfaces/asyn_icmp_socket.h"
+
+namespace framework {
+
+// Sends ICMP messages that its client has built, and receives whichever come.
+class CAsynIcmpSocket final : public CAsynIoDevice<IAsynIcmpSocket> {
+public:
+    explicit CAsynIcmpSocket(singleton_instance& engine) : CAsynIoDevice(engine), socket_(engine) {}
+
+    HRESULT Open() override;
+    HRESULT SetTtl(std::uint32_t ttl) override;
+
+private:
+    asyn_datagram_device socket_;
+};
+
+} // namespace framework

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "framework/devices/operation_layers.h"
+#include "framework/frame/singleton_instance.h"
+#include "interfaces/asyn_tcp_listener.h"
+#include "platform/com_object.h"
+
+namespace framework {
+
+// Accepts a connection with each Accept, and hands it to the client as a CAsynTcpSocket on the operation.
+class CAsynTcpListener final : public platform::com_object<IAsynTcpListener2, CAsynIoOperationLayer> {
+public:
+    explicit CAsynTcpListener(singleton_instance& engine) : engine_(engine) {}
+
+    HRESULT Open(std::uint16_t port, IAsynIoOperation* operation) override {
+        return Open2(0, port, operation);
+    }
+    HRESULT Open2(std::uint32_t address, std::uint16_t port, IAsynIoOperation* operation) override;
+    HRESULT GetLocalAddress(IStringSetter* address, std::uint16_t* port) override;
+    HRESULT Accept(IAsynIoOperation* operation) override;
+    HRESULT Close() override;
+
+private:
+    void* other_face(const guid& id) override;
+    void OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) override;
+    bool in_frame_thread() const { return engine_.io_manager.in_frame_thread(); }
+    bool listen(platform::endpoint local);
+
+    singleton_instance& engine_;
+    platform::unique_handle socket_; // while it is open
+};
+
+} // namespace framework

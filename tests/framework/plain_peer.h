@@ -1,0 +1,68 @@
+// The other end of a connection: plain sockets of the system, which do exactly what a test wants.
+#pragma once
+
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <string>
+#include <sys/socket.h>
+#include <unistd.h>
+#include <utility>
+
+namespace framework {
+
+class plain_socket {
+public:
+    explicit plain_socket(int descriptor = -1) : descriptor_(descriptor) {}
+    plain_socket(plain_socket&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
+    plain_socket& operator=(plain_socket other) noexcept {
+        std::swap(descriptor_, other.descriptor_);
+        return *this;
+    }
+    ~plain_socket() {
+        if (descriptor_ != -1) ::close(descriptor_);
+    }
+
+    int get() const { return descriptor_; }
+
+    void send(std::string_view text) const {
+        EXPECT_EQ(::send(descriptor_, text.data(), text.size(), MSG_NOSIGNAL), ssize_t(text.size()));
+    }
+    std::string receive(std::size_t size) const { // exactly so much, or what there is before the end
+        std::string text(size, '\0');
+        text.resize(std::max<ssize_t>(0, ::recv(descriptor_, text.data(), size, MSG_WAITALL)));
+        return text;
+    }
+    void reset() { // the other end sees it
+        const linger at_once{1, 0};
+        ::setsockopt(descriptor_, SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+        *this = plain_socket();
+    }
+
+private:
+    int descriptor_;
+};
+
+// Listens on loopback, at a port of the system's choice unless one is given.
+class plain_listener {
+public:
+    explicit plain_listener(const char* address = "127.0.0.1", std::uint16_t port = 0, int backlog = 100)
+        : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+        sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {inet_addr(address)}};
+        socklen_t length = sizeof place;
+        auto* const generic = reinterpret_cast<sockaddr*>(&place);
+        EXPECT_EQ(::bind(socket_.get(), generic, length), 0);
+        EXPECT_EQ(::listen(socket_.get(), backlog), 0);
+        EXPECT_EQ(::getsockname(socket_.get(), generic, &length), 0);
+        port_ = ntohs(place.sin_port);
+    }
+
+    std::uint16_t port() const { return port_; }
+    int get() const { return socket_.get(); }
+    plain_socket accept() const { return plain_socket(::accept(socket_.get(), nullptr, nullptr)); }
+
+private:
+    plain_socket socket_;
+    std::uint16_t port_;
+};
+
+} // namespace framework
