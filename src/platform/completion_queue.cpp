@@ -6,6 +6,8 @@
 #include "platform/queue_core.h"
 #include "platform/socket_object.h"
 
+#include <limits>
+
 namespace platform {
 
 completion_queue::completion_queue() : core_(std::make_shared<queue_core>()) {}
@@ -25,11 +27,11 @@ void completion_queue::post(io_request& packet) {
     core_->finish(packet);
 }
 
-bool completion_queue::receive(handle socket, io_request& request, void* data, std::size_t size) {
+bool completion_queue::receive(handle socket, io_request& request, void* data, std::uint32_t size) {
     return start(socket, request, io_request::kind::receive, data, size);
 }
 
-bool completion_queue::send(handle socket, io_request& request, const void* data, std::size_t size) {
+bool completion_queue::send(handle socket, io_request& request, const void* data, std::uint32_t size) {
     return start(socket, request, io_request::kind::send, const_cast<void*>(data), size);
 }
 
@@ -38,16 +40,16 @@ bool completion_queue::accept(handle listener, io_request& request) {
     return start(listener, request, io_request::kind::accept, nullptr, 0);
 }
 
-bool completion_queue::receive_from(handle socket, io_request& request, void* data, std::size_t size) {
+bool completion_queue::receive_from(handle socket, io_request& request, void* data, std::uint32_t size) {
     return start(socket, request, io_request::kind::receive_from, data, size);
 }
 
-bool completion_queue::send_to(handle socket, io_request& request, const void* data, std::size_t size) {
+bool completion_queue::send_to(handle socket, io_request& request, const void* data, std::uint32_t size) {
     return start(socket, request, io_request::kind::send_to, const_cast<void*>(data), size);
 }
 
 bool completion_queue::read(handle file, io_request& request, std::uint64_t position, void* data,
-                            std::size_t size) {
+                            std::uint32_t size) {
     request.data_ = data;
     return start(file, request, io_request::kind::read, position, {{&request.data_, 1}, size});
 }
@@ -58,7 +60,7 @@ bool completion_queue::read(handle file, io_request& request, std::uint64_t posi
 }
 
 bool completion_queue::write(handle file, io_request& request, std::uint64_t position, const void* data,
-                             std::size_t size) {
+                             std::uint32_t size) {
     request.data_ = const_cast<void*>(data);
     return start(file, request, io_request::kind::write, position, {{&request.data_, 1}, size});
 }
@@ -86,7 +88,7 @@ void completion_queue::begin(io_request& request) {
 }
 
 bool completion_queue::start(handle socket, io_request& request, io_request::kind kind, void* data,
-                             std::size_t size) {
+                             std::uint32_t size) {
     begin(request);
     request.kind_ = kind;
     request.data_ = data;
@@ -103,6 +105,8 @@ bool completion_queue::start(handle file, io_request& request, io_request::kind 
                              const page_list& memory) {
     auto found = find<file_object>(file);
     if (!found) return false;
+    if (memory.size() > std::numeric_limits<decltype(request.bytes)>::max())
+        return set_last_error(invalid_parameter), false;
     begin(request);
     request.kind_ = kind;
     request.pages_ = memory.pages.data();

@@ -68,20 +68,21 @@ public:
 
     // TCP. Several requests of one direction are served in the order of their starts. A receive ends with
     // what is there, and with 0 bytes when the peer has ended; a send ends when all is taken.
-    bool receive(handle socket, io_request& request, void* data, std::size_t size);
-    bool send(handle socket, io_request& request, const void* data, std::size_t size);
+    bool receive(handle socket, io_request& request, void* data, std::uint32_t size);
+    bool send(handle socket, io_request& request, const void* data, std::uint32_t size);
     bool accept(handle listener, io_request& request);
 
     // Datagrams, from and to the request's peer. One that is longer than the memory is
     // socket_message_too_long.
-    bool receive_from(handle socket, io_request& request, void* data, std::size_t size);
-    bool send_to(handle socket, io_request& request, const void* data, std::size_t size);
+    bool receive_from(handle socket, io_request& request, void* data, std::uint32_t size);
+    bool send_to(handle socket, io_request& request, const void* data, std::uint32_t size);
 
     // Files. A read ends with fewer bytes at the end of the file, and with end_of_file behind it; a write
     // ends when all is written. The array of pages stays where it is as long as the request.
-    bool read(handle file, io_request& request, std::uint64_t position, void* data, std::size_t size);
+    bool read(handle file, io_request& request, std::uint64_t position, void* data, std::uint32_t size);
     bool read(handle file, io_request& request, std::uint64_t position, const page_list& memory);
-    bool write(handle file, io_request& request, std::uint64_t position, const void* data, std::size_t size);
+    bool write(handle file, io_request& request, std::uint64_t position, const void* data,
+               std::uint32_t size);
     bool write(handle file, io_request& request, std::uint64_t position, const page_list& memory);
 
     // Ends every request of the device with operation_aborted, but for a file transfer that runs.
@@ -89,7 +90,7 @@ public:
 
 private:
     static void begin(io_request& request);
-    bool start(handle socket, io_request& request, io_request::kind kind, void* data, std::size_t size);
+    bool start(handle socket, io_request& request, io_request::kind kind, void* data, std::uint32_t size);
     bool start(handle file, io_request& request, io_request::kind kind, std::uint64_t position,
                const page_list& memory);
 

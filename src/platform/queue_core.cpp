@@ -1,15 +1,16 @@
 #include "platform/queue_core.h"
 
-#include "platform/assertion.h"
 #include "platform/socket_object.h"
 #include "platform/wait.h"
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <chrono>
 #include <climits>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
+#include <system_error>
 
 namespace platform {
 namespace {
@@ -21,22 +22,18 @@ class time_left {
 public:
     using clock = std::chrono::steady_clock;
 
-    explicit time_left(std::uint32_t milliseconds) : milliseconds_(milliseconds) {
-        if (bounded()) end_ = clock::now() + std::chrono::milliseconds(milliseconds);
-    }
+    explicit time_left(std::uint32_t milliseconds)
+        : endless_(milliseconds == infinite), end_(clock::now() + std::chrono::milliseconds(milliseconds)) {}
 
     int get() const {
-        if (milliseconds_ == infinite) return -1;
-        if (milliseconds_ == 0) return 0;
+        if (endless_) return -1;
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(end_ - clock::now()).count();
         return static_cast<int>(std::clamp<std::int64_t>(left, 0, INT_MAX));
     }
 
 private:
-    bool bounded() const { return milliseconds_ != infinite && milliseconds_ != 0; }
-
-    std::uint32_t milliseconds_;
-    clock::time_point end_;
+    const bool endless_;
+    const clock::time_point end_;
 };
 
 } // namespace
@@ -47,23 +44,19 @@ queue_core::queue_core()
     // Edge-triggered, so that nobody ever has to read it.
     epoll_event event{.events = EPOLLIN | EPOLLET, .data = {.u64 = woken}};
     if (!poll_ || !wake_ || ::epoll_ctl(poll_.get(), EPOLL_CTL_ADD, wake_.get(), &event) != 0)
-        fail("no descriptors are left for a completion queue");
+        throw std::system_error(errno, std::generic_category(), "no completion queue");
 }
 
 io_request* queue_core::take(std::uint32_t milliseconds) {
     // However fast packets are posted, the sockets get their turn.
     constexpr unsigned longest_row = 128;
-    if (++taken_in_a_row_ == longest_row) {
-        taken_in_a_row_ = 0;
-        look_after_sockets(0);
-    }
+    if (++taken_in_a_row_ >= longest_row) look_after_sockets(0);
     if (io_request* const next = finished_.pop()) return next;
 
     const time_left left(milliseconds);
     while (true) {
         const int wait = left.get();
-        look_after_sockets(wait);
-        taken_in_a_row_ = 0;
+        if (wait == 0 || finished_.fall_asleep()) look_after_sockets(wait);
         if (io_request* const next = finished_.pop()) return next;
         if (wait == 0) return nullptr;
     }
@@ -71,9 +64,9 @@ io_request* queue_core::take(std::uint32_t milliseconds) {
 
 void queue_core::look_after_sockets(int milliseconds) {
     std::array<epoll_event, 64> events;
-    const bool asleep = milliseconds != 0 && finished_.fall_asleep();
-    const int count = ::epoll_wait(poll_.get(), events.data(), events.size(), asleep ? milliseconds : 0);
-    if (asleep) finished_.wake_up();
+    const int count = ::epoll_wait(poll_.get(), events.data(), events.size(), milliseconds);
+    finished_.wake_up();
+    taken_in_a_row_ = 0;
     for (int i = 0; i < count; ++i) {
         if (events[i].data.u64 == woken) continue;
         // Nothing but sockets is watched, and one that was closed meanwhile is not found.
@@ -88,7 +81,8 @@ void queue_core::finish(io_request& request) {
 
 bool queue_core::watch(int descriptor, handle socket, std::uint32_t events, bool watched_before) {
     epoll_event event{.events = events | EPOLLET, .data = {.u64 = static_cast<std::uint64_t>(socket)}};
-    return ::epoll_ctl(poll_.get(), watched_before ? EPOLL_CTL_MOD : EPOLL_CTL_ADD, descriptor, &event) == 0;
+    const int change = watched_before ? EPOLL_CTL_MOD : EPOLL_CTL_ADD;
+    return ::epoll_ctl(poll_.get(), change, descriptor, &event) == 0;
 }
 
 void queue_core::unwatch(int descriptor) {

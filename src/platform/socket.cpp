@@ -1,6 +1,7 @@
 #include "platform/socket.h"
 
 #include "platform/errno_table.h"
+#include "platform/error.h"
 #include "platform/socket_calls.h"
 #include "platform/socket_object.h"
 
@@ -15,13 +16,13 @@ constexpr int connect_retries = 3;
 
 unique_handle make(int type, int protocol, socket_object::state at_first) {
     unique_descriptor made(::socket(AF_INET, type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol));
-    if (!made) {
-        fail_with_socket_error();
-        return {};
-    }
-    if (type == SOCK_STREAM) set_option(made.get(), IPPROTO_TCP, TCP_SYNCNT, connect_retries);
-    if (type == SOCK_DGRAM) set_option(made.get(), SOL_SOCKET, SO_BROADCAST, 1);
-    return socket_object::open(std::move(made), at_first);
+    const int error = !made                 ? errno
+                      : type == SOCK_STREAM ? set_option(made.get(), IPPROTO_TCP, TCP_SYNCNT, connect_retries)
+                      : type == SOCK_DGRAM  ? set_option(made.get(), SOL_SOCKET, SO_BROADCAST, 1)
+                                            : 0;
+    if (!error) return socket_object::open(std::move(made), at_first);
+    set_last_error(socket_error(error));
+    return {};
 }
 
 template <class Call>

@@ -18,9 +18,12 @@ struct endpoint {
 };
 
 unique_handle create_tcp_socket();
-unique_handle
-create_udp_socket(); // it may broadcast; that nobody listens at a peer disturbs no later receive
-unique_handle create_icmp_socket(); // raw messages, as the right to them allows
+
+// May broadcast. A datagram that found nobody at its peer disturbs no later receive.
+unique_handle create_udp_socket();
+
+// For whole ICMP messages. Without the right to them: socket_access_denied.
+unique_handle create_icmp_socket();
 
 // A port that another live listener or datagram socket has is socket_address_in_use.
 bool bind(handle socket, endpoint local);

@@ -11,6 +11,7 @@
 #include <poll.h>
 #include <sys/epoll.h>
 #include <sys/socket.h>
+#include <system_error>
 #include <thread>
 
 namespace platform {
@@ -32,14 +33,15 @@ public:
         epoll_event event{.events = EPOLLONESHOT, .data = {.u64 = static_cast<std::uint64_t>(socket)}};
         if (activities & reading) event.events |= EPOLLIN;
         if (activities & writing) event.events |= EPOLLOUT;
-        return ::epoll_ctl(poll_.get(), watched_before ? EPOLL_CTL_MOD : EPOLL_CTL_ADD, descriptor, &event) ==
-               0;
+        const int change = watched_before ? EPOLL_CTL_MOD : EPOLL_CTL_ADD;
+        return ::epoll_ctl(poll_.get(), change, descriptor, &event) == 0;
     }
 
     void unwatch(int descriptor) { ::epoll_ctl(poll_.get(), EPOLL_CTL_DEL, descriptor, nullptr); }
 
 private:
     activity_watcher() : poll_(::epoll_create1(EPOLL_CLOEXEC)) {
+        if (!poll_) throw std::system_error(errno, std::generic_category(), "no watch over sockets");
         std::thread([this] { run(); }).detach();
     }
 
@@ -65,7 +67,7 @@ std::uint32_t take_socket_error(int descriptor) {
 
 } // namespace
 
-bool socket_binding::bind(int descriptor, handle socket, handle event, unsigned wanted, unsigned possible) {
+int socket_binding::bind(int descriptor, handle socket, handle event, unsigned wanted, unsigned possible) {
     event_ = event;
     wanted_ = wanted;
     awaited_ = wanted & possible;
@@ -74,11 +76,11 @@ bool socket_binding::bind(int descriptor, handle socket, handle event, unsigned 
     return watch(descriptor, socket);
 }
 
-void socket_binding::await(int descriptor, handle socket, unsigned activities) {
+int socket_binding::await(int descriptor, handle socket, unsigned activities) {
     const unsigned more = activities & wanted_ & ~awaited_;
-    if (!more) return;
+    if (!more) return 0;
     awaited_ |= more;
-    watch(descriptor, socket);
+    return watch(descriptor, socket);
 }
 
 unsigned socket_binding::look(int descriptor, handle socket) {
@@ -103,21 +105,26 @@ activity_report socket_binding::report() {
     return {std::exchange(happened_, 0), std::exchange(error_, 0)};
 }
 
-void socket_binding::stop(int descriptor) {
-    awaited_ = 0;
-    watch(descriptor, handle::none);
+void socket_binding::dissolve(int descriptor) {
+    bind(descriptor, handle::none, handle::none, 0, 0);
 }
 
-// Watches for what is awaited. A socket that awaits nothing is not watched: its traffic would wake the
-// watcher.
-bool socket_binding::watch(int descriptor, handle socket) {
+void socket_binding::forget_connect() {
+    awaited_ &= ~socket_connected;
+    happened_ &= ~socket_connected;
+}
+
+// Watches for what is awaited. Who may await something again stays with the watcher, so that only the first
+// time can fail; a connected socket leaves it, because all its traffic would pass by there.
+int socket_binding::watch(int descriptor, handle socket) {
     if (awaited_) {
-        const bool worked = activity_watcher::get().watch(descriptor, socket, awaited_, watched_);
-        watched_ |= worked;
-        return worked;
+        if (!activity_watcher::get().watch(descriptor, socket, awaited_, watched_)) return errno;
+        watched_ = true;
+    } else if (watched_ && !(wanted_ & ~socket_connected)) {
+        activity_watcher::get().unwatch(descriptor);
+        watched_ = false;
     }
-    if (std::exchange(watched_, false)) activity_watcher::get().unwatch(descriptor);
-    return true;
+    return 0;
 }
 
 } // namespace platform

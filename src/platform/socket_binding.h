@@ -9,17 +9,20 @@ namespace platform {
 // again only after the call that answers it. The socket's lock is held around every call.
 class socket_binding {
 public:
-    // False, with errno, when the system cannot watch the socket.
-    bool bind(int descriptor, handle socket, handle event, unsigned wanted, unsigned possible);
-    void await(int descriptor, handle socket, unsigned activities);
+    // These return 0, or an errno when the system cannot watch one more socket.
+    int bind(int descriptor, handle socket, handle event, unsigned wanted, unsigned possible);
+    int await(int descriptor, handle socket, unsigned activities);
 
     // Finds out what has happened, as the watcher saw something, maybe some time ago. Returns the activities.
     unsigned look(int descriptor, handle socket);
     activity_report report();
-    void stop(int descriptor);
+    void dissolve(int descriptor);
+
+    // An earlier connect does not count any more.
+    void forget_connect();
 
 private:
-    bool watch(int descriptor, handle socket);
+    int watch(int descriptor, handle socket);
 
     handle event_ = handle::none;
     unsigned wanted_ = 0;   // what the event is bound to

@@ -7,16 +7,53 @@
 
 namespace platform {
 
-sockaddr_in to_system(endpoint end) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = end.address;
-    address.sin_port = htons(end.port);
-    return address;
+namespace {
+
+int error_of(int result) {
+    return result < 0 ? errno : 0;
 }
+
+// An endpoint as the system calls take it.
+class system_address {
+public:
+    explicit system_address(endpoint end) {
+        address_.sin_family = AF_INET;
+        address_.sin_addr.s_addr = end.address;
+        address_.sin_port = htons(end.port);
+    }
+    operator const sockaddr*() const { return reinterpret_cast<const sockaddr*>(&address_); }
+
+    static constexpr socklen_t size = sizeof(sockaddr_in);
+
+private:
+    sockaddr_in address_{};
+};
+
+} // namespace
 
 endpoint from_system(const sockaddr_in& address) {
     return {address.sin_addr.s_addr, ntohs(address.sin_port)};
+}
+
+int set_option(int descriptor, int level, int option, int value) {
+    return error_of(::setsockopt(descriptor, level, option, &value, sizeof value));
+}
+
+int bind(int descriptor, endpoint local) {
+    return error_of(::bind(descriptor, system_address(local), system_address::size));
+}
+
+int connect(int descriptor, endpoint peer) {
+    return error_of(::connect(descriptor, system_address(peer), system_address::size));
+}
+
+int disconnect(int descriptor) {
+    const sockaddr nobody{.sa_family = AF_UNSPEC, .sa_data = {}};
+    return error_of(::connect(descriptor, &nobody, sizeof nobody));
+}
+
+int listen(int descriptor, int backlog) {
+    return error_of(::listen(descriptor, backlog));
 }
 
 int receive(int descriptor, void* data, std::size_t size, std::uint32_t& bytes) {
@@ -49,9 +86,8 @@ int receive_from(int descriptor, void* data, std::size_t size, std::uint32_t& by
 }
 
 int send_to(int descriptor, const void* data, std::size_t size, std::uint32_t& bytes, endpoint to) {
-    const sockaddr_in address = to_system(to);
-    const ssize_t sent = ::sendto(descriptor, data, size, MSG_NOSIGNAL,
-                                  reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    const ssize_t sent =
+        ::sendto(descriptor, data, size, MSG_NOSIGNAL, system_address(to), system_address::size);
     if (sent < 0) return errno;
     bytes = static_cast<std::uint32_t>(sent);
     return 0;
@@ -72,10 +108,6 @@ int accept_from(int listener, accepted_socket& accepted) {
     accepted = {socket_object::open(unique_descriptor(descriptor), socket_object::state::connected),
                 from_system(local), from_system(peer)};
     return 0;
-}
-
-int set_option(int descriptor, int level, int option, int value) {
-    return ::setsockopt(descriptor, level, option, &value, sizeof value) == 0 ? 0 : errno;
 }
 
 } // namespace platform

@@ -7,8 +7,13 @@
 
 namespace platform {
 
-sockaddr_in to_system(endpoint end);
 endpoint from_system(const sockaddr_in& address);
+
+int set_option(int descriptor, int level, int option, int value);
+int bind(int descriptor, endpoint local);
+int connect(int descriptor, endpoint peer);
+int disconnect(int descriptor);
+int listen(int descriptor, int backlog);
 
 // Streams. A send goes on behind the bytes that were sent before.
 int receive(int descriptor, void* data, std::size_t size, std::uint32_t& bytes);
@@ -18,7 +23,5 @@ int accept_from(int listener, accepted_socket& accepted);
 // Datagrams. EMSGSIZE when one was longer than the memory.
 int receive_from(int descriptor, void* data, std::size_t size, std::uint32_t& bytes, endpoint& from);
 int send_to(int descriptor, const void* data, std::size_t size, std::uint32_t& bytes, endpoint to);
-
-int set_option(int descriptor, int level, int option, int value);
 
 } // namespace platform

@@ -39,7 +39,7 @@ void socket_object::on_activity() {
 void socket_object::on_close() {
     const std::scoped_lock hold(lock_);
     transfers_.close(descriptor_.get());
-    binding_.stop(descriptor_.get());
+    binding_.dissolve(descriptor_.get());
     descriptor_ = {};
 }
 
@@ -49,17 +49,14 @@ bool socket_object::bind(endpoint local) {
     // A listener that starts again would otherwise wait for its old connections to be forgotten. Two live
     // listeners still exclude each other; two datagram sockets would not.
     if (state_ != state::datagrams) set_option(descriptor_.get(), SOL_SOCKET, SO_REUSEADDR, 1);
-    const sockaddr_in address = to_system(local);
-    const auto* const place = reinterpret_cast<const sockaddr*>(&address);
-    return succeeds(::bind(descriptor_.get(), place, sizeof address) == 0 ? 0 : errno);
+    return succeeds(platform::bind(descriptor_.get(), local));
 }
 
 bool socket_object::listen(int backlog) {
     const std::scoped_lock hold(lock_);
-    if (!is_open() || !succeeds(::listen(descriptor_.get(), backlog) == 0 ? 0 : errno)) return false;
+    if (!is_open() || !succeeds(platform::listen(descriptor_.get(), backlog))) return false;
     state_ = state::listening;
-    binding_.await(descriptor_.get(), id_, socket_incoming);
-    return true;
+    return succeeds(binding_.await(descriptor_.get(), id_, socket_incoming));
 }
 
 bool socket_object::connect(endpoint peer) {
@@ -68,19 +65,15 @@ bool socket_object::connect(endpoint peer) {
     if (is_connected()) return succeeds(EISCONN);
     if (state_ != state::unconnected) {
         // What is left of an attempt would answer for the next one.
-        binding_.stop(descriptor_.get());
-        const sockaddr nobody{.sa_family = AF_UNSPEC, .sa_data = {}};
-        ::connect(descriptor_.get(), &nobody, sizeof nobody);
+        binding_.forget_connect();
+        disconnect(descriptor_.get());
     }
-    const sockaddr_in address = to_system(peer);
-    const int error =
-        ::connect(descriptor_.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0
-            ? 0
-            : errno;
+    const int error = platform::connect(descriptor_.get(), peer);
     state_ = !error ? state::connected : error == EINPROGRESS ? state::connecting : state::failed;
-    // Only now: the watcher would hear of a hang-up at once from a socket that does not yet connect.
-    if (state_ == state::connecting) binding_.await(descriptor_.get(), id_, socket_connected);
-    return succeeds(error);
+    // Only now: from a socket that does not yet connect the watcher would hear of a hang-up at once.
+    const int unwatched =
+        state_ == state::connecting ? binding_.await(descriptor_.get(), id_, socket_connected) : 0;
+    return succeeds(unwatched ? unwatched : error);
 }
 
 std::optional<accepted_socket> socket_object::accept() {
@@ -119,7 +112,7 @@ bool socket_object::bind_event(handle event, unsigned activities) {
                               : state_ == state::listening  ? socket_incoming
                               : state_ == state::connecting ? socket_connected
                                                             : 0u;
-    return succeeds(binding_.bind(descriptor_.get(), id_, event, activities, possible) ? 0 : errno);
+    return succeeds(binding_.bind(descriptor_.get(), id_, event, activities, possible));
 }
 
 std::optional<activity_report> socket_object::read_activities() {

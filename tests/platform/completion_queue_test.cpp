@@ -65,6 +65,20 @@ TEST_F(completion_queue_test, keeps_the_order_of_each_of_many_threads) {
     EXPECT_EQ(queue.take(0), nullptr);
 }
 
+TEST_F(completion_queue_test, hears_of_sockets_while_packets_never_end) {
+    loopback::connection pair;
+    char letter;
+    io_request receiving, sending, packet;
+    ASSERT_TRUE(queue.receive(pair.near.get(), receiving, &letter, 1));
+    ASSERT_TRUE(queue.send(pair.far.get(), sending, "x", 1));
+    expect(sending, no_error, 1);
+    queue.post(packet);
+    int packets = 0;
+    while (queue.take(patience) == &packet && ++packets < 10000) queue.post(packet);
+    EXPECT_LT(packets, 10000);
+    EXPECT_EQ(receiving.bytes, 1);
+}
+
 TEST_F(completion_queue_test, serves_the_requests_of_one_direction_in_their_order) {
     loopback::connection pair;
     char text[6] = {};

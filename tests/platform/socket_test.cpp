@@ -3,7 +3,9 @@
 #include "loopback.h"
 
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -155,6 +157,29 @@ TEST(socket, may_be_closed_while_its_event_is_due) {
         ASSERT_TRUE(bind_event(socket.get(), event.get(), socket_connected));
         connect(socket.get(), closed);
     }
+}
+
+TEST(socket, sends_raw_messages_only_with_the_right_to_it) {
+    std::jthread([] {
+        syscall(SYS_setresuid, 65534, 65534, 65534); // of this thread alone
+        EXPECT_FALSE(create_icmp_socket());
+        EXPECT_EQ(last_error(), socket_access_denied);
+    });
+    const unique_handle socket = create_icmp_socket();
+    if (!socket) GTEST_SKIP() << "this user has no right to raw messages";
+
+    completion_queue queue;
+    io_request receiving, sending;
+    const unsigned char ping[] = {8, 0, 0xF7, 0xFF, 0, 0, 0, 0}; // an echo request without data
+    unsigned char answer[100];
+    sending.peer = loopback::any_port;
+    EXPECT_TRUE(set_time_to_live(socket.get(), 3));
+    ASSERT_TRUE(queue.receive_from(socket.get(), receiving, answer, sizeof answer));
+    ASSERT_TRUE(queue.send_to(socket.get(), sending, ping, sizeof ping));
+    EXPECT_EQ(queue.take(20000), &sending);
+    EXPECT_EQ(queue.take(20000), &receiving);
+    EXPECT_EQ(receiving.peer.address, loopback::any_port.address);
+    EXPECT_EQ(receiving.bytes, 28u); // with the header of the network
 }
 
 TEST(socket, raises_the_limit_of_open_descriptors) {
