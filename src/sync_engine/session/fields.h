@@ -14,6 +14,11 @@ namespace halvesta {
 
 using plugin_support::byte_stream;
 
+template <class T>
+concept field_record = requires(T& record) {
+    record.fields();
+};
+
 constexpr std::size_t field_length(std::integral auto number) {
     return sizeof number;
 }
@@ -29,10 +34,7 @@ std::size_t field_length(const std::vector<T>& list) {
     for (const T& entry : list) length += field_length(entry);
     return length;
 }
-template <class Record>
-requires requires(const Record& record) {
-    record.fields();
-}
+template <field_record Record>
 std::size_t field_length(const Record& record) {
     return std::apply([](const auto&... fields) { return (0 + ... + field_length(fields)); },
                       record.fields());
@@ -53,10 +55,7 @@ void write_field(byte_stream& out, const std::vector<T>& list) {
     write_field(out, static_cast<std::uint32_t>(list.size()));
     for (const T& entry : list) write_field(out, entry);
 }
-template <class Record>
-requires requires(const Record& record) {
-    record.fields();
-}
+template <field_record Record>
 void write_field(byte_stream& out, const Record& record) {
     std::apply([&](const auto&... fields) { (write_field(out, fields), ...); }, record.fields());
 }
@@ -81,10 +80,7 @@ void read_field(byte_stream& in, std::vector<T>& list) {
     std::uint32_t count;
     for (read_field(in, count); count > 0; --count) read_field(in, list.emplace_back());
 }
-template <class Record>
-requires requires(Record& record) {
-    record.fields();
-}
+template <field_record Record>
 void read_field(byte_stream& in, Record& record) {
     std::apply([&](auto&... fields) { (read_field(in, fields), ...); }, record.fields());
 }

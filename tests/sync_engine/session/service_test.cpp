@@ -7,6 +7,7 @@
 
 #include <arpa/inet.h>
 #include <gmock/gmock.h>
+#include <random>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -153,6 +154,18 @@ TEST_P(service, lets_users_in_and_nobody_else) {
     EXPECT_EQ(state.total_space, session.total_space);
     ping.session_id = "of somebody else";
     EXPECT_EQ(ask<cmd_halvesta_ping_resp>(ping).result, 10301);
+}
+
+TEST_P(service, reads_bodies_of_all_sizes) {
+    register_account("anna", "secret");
+    cmd_halvesta_commit commit; // of nothing
+    commit.session_id = log_in("anna", "secret").session_id;
+    std::mt19937 random(1);
+    for (std::size_t size = 0; size < 1'000'000; size = size < 40 ? size + 1 : size * 9) {
+        commit.computer_name.resize(size);
+        for (char& c : commit.computer_name) c = static_cast<char>(random() % 95 + ' ');
+        EXPECT_EQ(ask<cmd_halvesta_commit_resp>(commit).result, 0) << size;
+    }
 }
 
 TEST_P(service, gives_back_what_was_committed) {
