@@ -116,10 +116,13 @@ void request_list::start(const std::string& name, name_query& query) {
 // Does nothing while the current try may still bring an answer.
 void request_list::go_on(query_map::iterator entry) {
     auto& [name, query] = *entry;
-    for (const platform::host_lookup& lookup : query.system_lookups)
-        if (std::vector<std::string> addresses = lookup.addresses(); !addresses.empty())
-            return end(entry, dns_result::resolved, std::move(addresses));
-    std::erase_if(query.system_lookups, [](const auto& lookup) { return lookup.has_ended(); });
+    std::vector<std::string> addresses;
+    std::erase_if(query.system_lookups, [&](const platform::host_lookup& lookup) {
+        if (!lookup.has_ended()) return false;
+        if (addresses.empty()) addresses = lookup.addresses();
+        return true;
+    });
+    if (!addresses.empty()) return end(entry, dns_result::resolved, std::move(addresses));
 
     const bool somebody_may_answer =
         !query.system_lookups.empty() ||

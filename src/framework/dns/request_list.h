@@ -34,8 +34,8 @@ public:
     void end_requests(const asyn_io_manager* frame);
     void forget_answers();
 
-    // For the thread that asks. It works whenever the event says so, whenever an answer has come, and at
-    // least once a second while work() returns true.
+    // For the thread that asks. It works whenever the event is set, and at least once a second while work()
+    // returns true.
     platform::handle work_event() const { return work_event_.get(); }
     bool work();
     void on_answer(const adns_answer& answer, std::uint32_t server);

@@ -5,6 +5,7 @@
 #include "plugin_support/base/thread.h"
 
 #include <array>
+#include <stdexcept>
 
 namespace framework {
 namespace {
@@ -35,14 +36,12 @@ public:
 
 private:
     void run() override {
-        const std::array objects{stop_event(), requests_.work_event(), socket_event_.get()};
+        const std::array objects{stop_event(), requests_.work_event()};
         for (;;) {
             const bool unanswered = requests_.work();
-            const platform::wait_result woken =
-                platform::wait_any(objects, unanswered ? 1000 : platform::infinite);
-            if (woken.status != platform::wait_status::signalled) continue;
-            if (woken.index == 0) return;
-            if (woken.index == 2) receive();
+            const auto [status, index] = platform::wait_any(objects, unanswered ? 1000 : platform::infinite);
+            if (status == platform::wait_status::signalled && index == 0) return;
+            receive();
         }
     }
 
@@ -53,12 +52,11 @@ private:
 
     void open_socket() {
         socket_ = platform::create_udp_socket();
-        platform::bind_event(socket_.get(), socket_event_.get(), platform::socket_readable);
+        platform::bind_event(socket_.get(), requests_.work_event(), platform::socket_readable);
     }
 
-    // One datagram. When there is another one, the event says so again.
+    // One datagram, if there is any. For the next one the event is set again.
     void receive() {
-        platform::read_activities(socket_.get());
         std::array<std::uint8_t, 3072> buffer;
         platform::endpoint from;
         const auto size = platform::receive_datagram(socket_.get(), buffer.data(), buffer.size(), from);
@@ -68,7 +66,6 @@ private:
     }
 
     request_list requests_{*this};
-    const platform::unique_handle socket_event_ = platform::create_event(platform::reset::automatic);
     platform::unique_handle socket_; // none before the first question, or when there was none to be had
     std::mutex users_lock_;
     int users_ = 0;
@@ -82,7 +79,11 @@ resolver& service() {
 } // namespace
 
 bool acquire_resolver() {
-    return service().acquire();
+    try {
+        return service().acquire();
+    } catch (const std::runtime_error&) {
+        return false;
+    }
 }
 
 void release_resolver(const asyn_io_manager& frame) {

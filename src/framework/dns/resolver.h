@@ -5,7 +5,7 @@
 
 namespace framework {
 
-bool acquire_resolver(); // false when the system has no thread to give
+bool acquire_resolver(); // false when the system has no thread or event to give
 
 // Ends the look-ups of the frame. With the last frame the service stops and all others end, too.
 void release_resolver(const asyn_io_manager& frame);
