@@ -8,6 +8,7 @@
 #include "interfaces/asyn_io_operation_events.h"
 #include "interfaces/asyn_message_events.h"
 #include "interfaces/asyn_timer_events.h"
+#include "interfaces/plugin_exports.h"
 #include "platform/com_object.h"
 
 #include <functional>
@@ -41,11 +42,12 @@ struct operation_sink : platform::com_object<IAsynIoOperationEvents> {
     std::function<void(IAsynIoOperation* operation)> on_complete = [](auto) {};
 };
 
-inline com_ptr<IAsynFramePlugin> make_frame() {
+// From the class objects of the library that the tests are linked with, or of one that was loaded.
+inline com_ptr<IAsynFramePlugin>
+make_frame(decltype(DllGetClassObject)& get_class_object = DllGetClassObject) {
     com_ptr<IClassFactory> factory;
     com_ptr<IAsynFramePlugin> made;
-    platform::get_class_object(platform::library_classes(), "{102BB7B2-307F-4F26-8EAC-54B1EE1F3F87}"_guid,
-                               IClassFactory::iid, factory.out_void());
+    get_class_object("{102BB7B2-307F-4F26-8EAC-54B1EE1F3F87}"_guid, IClassFactory::iid, factory.out_void());
     factory->CreateInstance(nullptr, IAsynFramePlugin::iid, made.out_void());
     return made;
 }
