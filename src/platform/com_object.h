@@ -81,13 +81,21 @@ struct class_entry {
     HRESULT (*create)(const guid& id, void** out);
 };
 
+// What a method does, when it may need memory: no exception leaves a method.
+template <class Action>
+HRESULT unless_memory_is_short(Action&& action) {
+    try {
+        return action();
+    } catch (const std::bad_alloc&) {
+        return E_OUTOFMEMORY;
+    }
+}
+
 // The usual `create` of a class made without arguments.
 template <class T>
 HRESULT create_object(const guid& id, void** out) {
     try {
-        return make_object<T>()->QueryInterface(id, out);
-    } catch (const std::bad_alloc&) {
-        return E_OUTOFMEMORY;
+        return unless_memory_is_short([&] { return make_object<T>()->QueryInterface(id, out); });
     } catch (...) {
         return E_FAIL;
     }
