@@ -43,4 +43,20 @@ private:
     static inline int uses_ = 0;
 };
 
+// One use of such an object.
+template <class T>
+class singleton_use {
+public:
+    singleton_use() : object_(singleton_ex<T>::create()) {}
+    singleton_use(const singleton_use&) = delete;
+    singleton_use& operator=(const singleton_use&) = delete;
+    ~singleton_use() { singleton_ex<T>::release(); }
+
+    T* operator->() const { return object_; }
+    T& operator*() const { return *object_; }
+
+private:
+    T* const object_;
+};
+
 } // namespace plugin_support
