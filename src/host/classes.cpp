@@ -1,0 +1,6 @@
+// What the host library hands out.
+#include "platform/com_object.h"
+
+std::span<const platform::class_entry> platform::library_classes() {
+    return {};
+}

@@ -1,0 +1,36 @@
+#include "host/objects/msg_pool.h"
+
+#include "host/stores/profile_entry.h"
+#include "platform/profile.h"
+#include "plugin_support/base/decimal.h"
+
+#include <algorithm>
+
+namespace pindrel {
+
+using plugin_support::scoped_lock;
+
+void msg_pool::set_file(std::string_view path) {
+    const scoped_lock guard(lock_);
+    file_ = path;
+}
+
+std::string msg_pool::get(std::int32_t number) {
+    const scoped_lock guard(lock_);
+    if (!loaded_) load();
+    const auto found = templates_.find(number);
+    return found == templates_.end() ? std::string() : found->second;
+}
+
+// A line that is out of order counts on from the one before it.
+void msg_pool::load() {
+    std::int64_t next = 1;
+    for (const std::string& line : platform::profile_section(file_, "download")) {
+        const profile_entry entry(line);
+        next = std::max<std::int64_t>(next, plugin_support::string_to_long(std::string(entry.key)));
+        templates_[next++] = entry.value;
+    }
+    loaded_ = true;
+}
+
+} // namespace pindrel

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "host/objects/bencoding.h"
+#include "interfaces/zu_data.h"
+#include "plugin_support/com/unknown_base.h"
+
+namespace pindrel {
+
+// A record. Its name is its member "name", and while others are filled from it, or it from them, its lock is
+// free: records can be copied onto and into themselves, and onto each other on two threads.
+class CZuData final : public plugin_support::counted<plugin_support::CUnknownMultiThread, IZuData> {
+public:
+    explicit CZuData(std::string name = {});
+    explicit CZuData(bencoding::var value) : counted("CZuData"), value_(std::move(value)) {}
+
+    HRESULT SetName(tagSTRING name) override;
+    HRESULT GetName(IStringSetter* name) override;
+    HRESULT SetInt64(tagSTRING member, std::int64_t value) override;
+    HRESULT GetInt64(tagSTRING member, std::int64_t* value) override;
+    HRESULT SetString(tagSTRING member, tagSTRING value) override;
+    HRESULT GetString(tagSTRING member, IStringSetter* value) override;
+    HRESULT SetData(tagSTRING member, IZuData* source) override;
+    HRESULT GetData(tagSTRING member, IZuData** copy) override;
+    HRESULT Encode(IStringSetter* bencode) override;
+    HRESULT Decode(tagSTRING bencode) override;
+    HRESULT CopyTo(IZuData* target) override;
+    HRESULT Clear() override;
+
+private:
+    template <class Action>
+    HRESULT locked(Action&& action);
+    template <class T, class Value>
+    HRESULT set(tagSTRING member, Value&& value);
+    template <class T, class Give>
+    HRESULT get(tagSTRING member, const void* out, Give&& give);
+
+    bencoding::var value_;
+};
+
+} // namespace pindrel
