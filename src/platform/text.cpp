@@ -139,7 +139,10 @@ std::string to_lower(std::string_view text) {
 
 int compare_ignoring_case(std::string_view a, std::string_view b) {
     const std::size_t common = std::min(a.size(), b.size());
-    for (std::size_t i = 0; i < common; ++i) {
+    std::size_t i = 0;
+    // The names in a folder often begin alike.
+    while (common - i >= 8 && std::memcmp(a.data() + i, b.data() + i, 8) == 0) i += 8;
+    for (; i < common; ++i) {
         const auto left = static_cast<unsigned char>(to_lower(a[i]));
         const auto right = static_cast<unsigned char>(to_lower(b[i]));
         if (left != right) return left < right ? -1 : 1;

@@ -129,6 +129,8 @@ TEST(text, folds_only_a_to_z) {
     EXPECT_GT(compare_ignoring_case("ab", "A"), 0);
     EXPECT_LT(compare_ignoring_case("z", "\u00E4"), 0); // bytes, not signed characters
     EXPECT_EQ(compare_ignoring_case("FILE", "file"), 0);
+    EXPECT_LT(compare_ignoring_case("a long name A", "a long name b"), 0);
+    EXPECT_GT(compare_ignoring_case("a long name ab", "a long name a"), 0);
 }
 
 } // namespace
