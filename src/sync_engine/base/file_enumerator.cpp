@@ -16,14 +16,15 @@ bool FileEnumerator::SkipEntry(const file_path& name) const {
 
 file_path FileEnumerator::Next() {
     while (advance()) {
-        const file_path name = info_file_name(*current_);
+        const platform::directory_entry& entry = *find_info();
+        const file_path name = info_file_name(entry);
         if (SkipEntry(name)) continue;
-        if (current_->info.is_link()) {
+        if (entry.info.is_link()) {
             complete_ = false;
             continue;
         }
         file_path path = folder_.append_path(name);
-        const bool is_directory = info_is_directory(*current_);
+        const bool is_directory = info_is_directory(entry);
         if (is_directory && recursive_ && name.text() != u"..") pending_.push_back(path);
         if (types_ & (is_directory ? enum_directories : enum_files)) return path;
     }
@@ -31,18 +32,22 @@ file_path FileEnumerator::Next() {
 }
 
 bool FileEnumerator::advance() {
-    if (current_ && ++current_ == &*listing_->end()) current_ = nullptr;
-    while (!current_ && !pending_.empty()) open_folder();
-    return current_ != nullptr;
+    while (!listing_ || next_ == listing_->size()) {
+        listing_.reset();
+        if (pending_.empty()) return false;
+        open_folder();
+    }
+    ++next_;
+    return true;
 }
 
 void FileEnumerator::open_folder() {
     folder_ = std::move(pending_.back());
     pending_.pop_back();
     listing_ = platform::list_directory(folder_.utf8(), pattern_);
+    next_ = 0;
     pattern_ = "*";
     if (listing_) {
-        current_ = &*listing_->begin(); // no listing is empty
         complete_ = complete_ && listing_->complete();
     } else {
         const std::uint32_t reason = platform::last_error();

@@ -31,7 +31,9 @@ public:
     file_path Next();
 
     // What the folder told of the entry that Next returned last. Null when there is none.
-    const platform::directory_entry* find_info() const { return current_; }
+    const platform::directory_entry* find_info() const {
+        return listing_ ? &(*listing_)[next_ - 1] : nullptr;
+    }
     static bool info_is_directory(const platform::directory_entry& entry) {
         return entry.info.is_directory();
     }
@@ -60,7 +62,7 @@ private:
     std::vector<file_path> pending_; // folders still to list; the last one comes next
     file_path folder_;               // the one being listed
     std::optional<platform::directory_listing> listing_;
-    const platform::directory_entry* current_ = nullptr;
+    std::size_t next_ = 0; // in the listing
     bool complete_ = true;
 };
 

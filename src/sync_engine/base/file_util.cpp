@@ -12,11 +12,6 @@
 namespace halvesta::file_util {
 namespace {
 
-bool failed_for_nothing_there() {
-    const std::uint32_t reason = platform::last_error();
-    return reason == platform::file_not_found || reason == platform::path_not_found;
-}
-
 template <class Value>
 bool get(const file_path& path, Value file_info::*field, Value& out) {
     file_info info;
@@ -40,7 +35,7 @@ snapshot take_snapshot(const file_path& root) {
 }
 
 bool copy_files(const file_path& folder, const file_path& target) {
-    const auto listing = platform::list_directory(folder.utf8(), "*.*");
+    const auto listing = platform::list_directory(folder.utf8());
     if (!listing || !listing->complete()) return false;
     return std::ranges::all_of(*listing, [&](const platform::directory_entry& entry) {
         return entry.info.is_directory() || shell_copy(folder.append_ascii(entry.name), target, false);
@@ -61,7 +56,9 @@ file_info::file_info(const platform::file_info& known)
       last_accessed(time_from_file_time(known.accessed)), creation_time(time_from_file_time(known.created)) {}
 
 bool path_exists(const file_path& path) {
-    return platform::get_file_info(path.utf8()) || !failed_for_nothing_there();
+    if (platform::get_file_info(path.utf8())) return true;
+    const std::uint32_t reason = platform::last_error();
+    return reason != platform::file_not_found && reason != platform::path_not_found;
 }
 
 bool directory_exists(const file_path& path) {
@@ -94,8 +91,7 @@ bool create_directory_tree(const file_path& path) {
 bool shell_delete(const file_path& path, bool recursive) {
     if (is_too_long(path)) return false;
     const std::string name = path.strip_trailing_separators().utf8();
-    return (recursive ? platform::delete_tree(name) : platform::delete_file(name)) ||
-           failed_for_nothing_there();
+    return (recursive ? platform::delete_tree(name) : platform::delete_file(name)) || !path_exists(path);
 }
 
 bool move_path(const file_path& source, const file_path& target) {
