@@ -14,17 +14,9 @@
 namespace framework {
 namespace {
 
-constexpr std::uint32_t housekeeping_ms = 1000;
+using platform::unless_memory_is_short;
 
-// No exception leaves a method of the frame.
-template <class Action>
-HRESULT unless_memory_is_short(Action&& action) {
-    try {
-        return action();
-    } catch (const std::bad_alloc&) {
-        return E_OUTOFMEMORY;
-    }
-}
+constexpr std::uint32_t housekeeping_ms = 1000;
 
 HRESULT tell(std::uint32_t* out, std::uint32_t count) {
     if (!out) return E_INVALIDARG;
