@@ -1,0 +1,98 @@
+#include "platform/file_replacement.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/file.h>
+#include <sys/stat.h>
+
+namespace platform {
+namespace {
+
+// Where a chain of symbolic links ends, whether or not there is a file.
+std::filesystem::path follow_links(std::filesystem::path file) {
+    std::error_code error;
+    for (int links = 0; links < 40 && is_symlink(file, error); ++links)
+        file = file.parent_path() / read_symlink(file, error);
+    return file;
+}
+
+bool is_same_file(int file, const std::string& name) {
+    struct stat opened, named;
+    return fstat(file, &opened) == 0 && lstat(name.c_str(), &named) == 0 && opened.st_ino == named.st_ino &&
+           opened.st_dev == named.st_dev;
+}
+
+// The lock on the file is the turn to write. Whoever had it before has moved the file away, unless it was
+// killed and left it behind.
+unique_descriptor take_turn(const std::string& name) {
+    for (;;) {
+        unique_descriptor file(open(name.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+        if (!file) {
+            if (errno == EACCES && unlink(name.c_str()) == 0) continue; // killed when it was made read-only
+            return file;
+        }
+        while (flock(file.get(), LOCK_EX) != 0)
+            if (errno != EINTR) return {};
+        if (is_same_file(file.get(), name)) return file;
+    }
+}
+
+bool take_after(const std::string& old_name, int file) {
+    struct stat old;
+    if (stat(old_name.c_str(), &old) != 0) return errno == ENOENT;
+    return (fchown(file, old.st_uid, old.st_gid) == 0 || errno == EPERM) &&
+           fchmod(file, old.st_mode & 07777) == 0;
+}
+
+bool write_whole(int file, std::string_view content) {
+    if (ftruncate(file, 0) != 0) return false;
+    while (!content.empty()) {
+        const ssize_t count = write(file, content.data(), content.size());
+        if (count >= 0)
+            content.remove_prefix(static_cast<std::size_t>(count));
+        else if (errno != EINTR)
+            return false;
+    }
+    return fsync(file) == 0;
+}
+
+} // namespace
+
+file_replacement::file_replacement(const std::string& native_name) {
+    const std::filesystem::path file = follow_links(native_name);
+    name_ = file;
+    beside_name_ = file.parent_path() / ("~" + file.filename().string() + ".tmp"); // never synced
+    beside_ = take_turn(beside_name_);
+}
+
+file_replacement::~file_replacement() {
+    if (beside_ && !finished_) unlink(beside_name_.c_str());
+}
+
+std::optional<std::string> file_replacement::read_old() const {
+    return read_native_file(name_);
+}
+
+bool file_replacement::finish(std::string_view content) {
+    finished_ = beside_ && write_whole(beside_.get(), content) && take_after(name_, beside_.get()) &&
+                rename(beside_name_.c_str(), name_.c_str()) == 0;
+    return finished_;
+}
+
+std::optional<std::string> read_native_file(const std::string& native_name) {
+    const unique_descriptor file(open(native_name.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file) return std::nullopt;
+    std::string content;
+    char buffer[16384];
+    while (const ssize_t count = read(file.get(), buffer, sizeof buffer)) {
+        if (count > 0)
+            content.append(buffer, static_cast<std::size_t>(count));
+        else if (errno != EINTR)
+            return std::nullopt;
+    }
+    return content;
+}
+
+} // namespace platform
