@@ -1,0 +1,53 @@
+// The services behind which the persistent stores stand.
+#pragma once
+
+#include "host/stores/peer_conf.h"
+#include "host/stores/sealed_values.h"
+#include "host/stores/stat_data.h"
+#include "host/stores/value_service.h"
+#include "interfaces/peer_conf.h"
+#include "interfaces/stat_dat_encrypt.h"
+
+namespace pindrel {
+
+// A signed store of its own, which it keeps alive.
+template <class Interface, class Store>
+class stored_service : public value_service<Interface> {
+public:
+    HRESULT DeleteKey(tagSTRING section, tagSTRING key) override {
+        return result_of([&] { return store_->delete_key(section.view(), key.view()); });
+    }
+    HRESULT Save() override {
+        return result_of([&] { return store_->save(); });
+    }
+
+private:
+    template <class Action>
+    static HRESULT result_of(Action&& action) {
+        return platform::unless_memory_is_short([&] { return action() ? S_OK : E_FAIL; });
+    }
+    value_store& values() override { return *store_; }
+
+    const plugin_support::singleton_use<Store> store_;
+};
+
+class CStatDat final : public stored_service<IStatDat2, stat_data> {
+    void* other_face(const guid& id) override {
+        return id == IStatDat::iid ? static_cast<IStatDat*>(this) : nullptr;
+    }
+};
+
+class CPeerConf final : public stored_service<IPeerConf, peer_conf> {};
+
+// The statistics data again, for values that must not be readable there.
+class CStatDatEncrypt final : public value_service<IStatDatEncrpyt> {
+    void* other_face(const guid& id) override {
+        return id == IStatDat::iid ? static_cast<IStatDat*>(this) : nullptr;
+    }
+    value_store& values() override { return sealed_; }
+
+    const plugin_support::singleton_use<stat_data> store_;
+    sealed_values sealed_{*store_, *plugin_support::singleton_use<setting>()};
+};
+
+} // namespace pindrel

@@ -1,0 +1,69 @@
+#include "host/stores/peer_conf.h"
+
+#include "platform/whole_file.h"
+#include "support/scratch_folder.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using namespace pindrel;
+
+class peer_configuration : public testing::Test {
+protected:
+    peer_conf open() const { return peer_conf(file, settings); }
+
+    const scratch_folder folder;
+    const std::string file = folder.path("pconf.ini");
+    const setting settings{""};
+};
+
+TEST_F(peer_configuration, is_kept_when_somebody_saves_it) {
+    {
+        peer_conf store = open();
+        store.set_string("Agent", "Host", " a = b ");
+        store.set_string("agent", "Host", "");
+        EXPECT_TRUE(store.save());
+        store.set_string("Agent", "Host", "never saved");
+    }
+    EXPECT_EQ(open().find_string("Agent", "Host"), " a = b ");
+    EXPECT_EQ(open().find_string("agent", "Host"), "");
+    EXPECT_THAT(platform::read_whole_file(file).value_or(""),
+                testing::MatchesRegex("\\[Agent\\]\r\nHost= a = b \r\n\r\n"
+                                      "\\[Agent_sig\\]\r\nHost=[0-9A-F]{40}\r\n\r\n"
+                                      "\\[agent\\]\r\nHost=\r\n\r\n"
+                                      "\\[agent_sig\\]\r\nHost=[0-9A-F]{40}\r\n\r\n"));
+}
+
+TEST_F(peer_configuration, does_not_believe_what_others_write) {
+    folder.write("pconf.ini", "loose\r\n[a]\r\nk=v\r\n[a_sig]\r\nk=0123456789012345678901234567890123456789");
+    EXPECT_FALSE(open().find_string("a", "k"));
+}
+
+TEST_F(peer_configuration, lets_no_entry_touch_another) {
+    peer_conf store = open();
+    store.set_string("good", "k", "v");
+    const struct {
+        const char *section, *key, *value;
+    } hostile[] = {
+        {"a]\r\n[good", "k", "x"},
+        {"a", "[good]", "x"},
+        {"a", "b\r\n[good]\r\nk", "x"},
+        {"a", "b", "x\r\n[good]"},
+        {"a", "b", "\n[good]"},
+        {"a", "k=", "x"},
+        {"a", "", "x"},
+    };
+    for (const auto& each : hostile) store.set_string(each.section, each.key, each.value);
+    store.set_string("a", "k", "v");
+    store.set_string("a]", "k", "w");
+    EXPECT_TRUE(store.save());
+
+    const peer_conf read = open();
+    EXPECT_EQ(read.find_string("good", "k"), "v");
+    EXPECT_EQ(read.find_string("a", "k"), "v");
+    EXPECT_EQ(read.find_string("a]", "k"), "w");
+    EXPECT_FALSE(read.find_string("a", "b"));
+}
+
+} // namespace

@@ -1,0 +1,160 @@
+#include "host/stores/stat_data.h"
+
+#include "host/stores/stat_data_file.h"
+#include "support/plain_rights.h"
+#include "support/scratch_folder.h"
+
+#include <algorithm>
+#include <gmock/gmock.h>
+#include <random>
+#include <sys/mman.h>
+#include <sys/wait.h>
+
+namespace {
+
+using namespace pindrel;
+
+std::string text_of(const std::filesystem::path& file) {
+    std::ifstream in(file, std::ios::binary);
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+
+TEST(stat_data_file, has_a_form_that_others_rely_on) {
+    constexpr std::string_view key = "3C81B2E94D07FA6C";
+    const auto counted = [](std::string_view text) {
+        return std::string{static_cast<char>(text.size()), 0, 0, 0}.append(text);
+    };
+    const std::string bytes = counted("\x9c\xa6\xd4\xe2\x23\x12\xcb\x57\xf0\x94\xe9\x7b\xb5\x30\x3a\x0d") +
+                              counted("Lz/vXoO77cUCT+tnOo4mHA==") + counted("WI6Sb7+XQp1ANtSb1D6yqA==") +
+                              counted("zvkXbSVPFakCwc3p65ooEEbSRFMWHfY/RPROhP0P/JjXTAeE7c10iYJPI4KwaBtX") +
+                              counted("+KuD6WKDabI458zW9v2aQw==") + counted("");
+    const value_sections sections{{"A", {{"K", "a value of more than a block"}, {"L", ""}}}};
+    EXPECT_EQ(write_stat_data(sections, key), bytes);
+    EXPECT_EQ(read_stat_data(bytes, key), sections);
+    EXPECT_EQ(write_stat_data({}, key).size(), 20);
+    EXPECT_EQ(read_stat_data(bytes, "another key"), std::nullopt);
+}
+
+TEST(stat_data_file, leaves_out_what_could_not_be_read_back) {
+    const value_sections written{{"a", {{"", "x"}, {"[x]", "x"}, {"[", "x"}, {"]", "y"}}},
+                                 {"a_once", {{"k", "v"}}},
+                                 {"emptied", {}},
+                                 {"only bad keys", {{"[]", "x"}}},
+                                 {"z emptied", {}}};
+    const value_sections read{{"a", {{"[", "x"}, {"]", "y"}}}};
+    EXPECT_EQ(read_stat_data(write_stat_data(written, "key"), "key"), read);
+}
+
+TEST(stat_data_file, shows_any_damage) {
+    const value_sections sections{{"a", {{"k", "value"}}}, {"b", {{"k", "a longer value"}, {"l", ""}}}};
+    const std::string bytes = write_stat_data(sections, "key");
+    for (std::size_t i = 0; i < bytes.size(); ++i) {
+        for (int bit = 0; bit < 8; ++bit) {
+            std::string damaged = bytes;
+            damaged[i] ^= 1 << bit;
+            EXPECT_EQ(read_stat_data(damaged, "key"), std::nullopt) << i;
+        }
+        EXPECT_EQ(read_stat_data(bytes.substr(0, i), "key"), std::nullopt) << i;
+    }
+}
+
+class statistics : public testing::Test {
+protected:
+    stat_data open() const { return stat_data(folder.path("norvek.dat"), settings); }
+
+    const scratch_folder folder;
+    const std::filesystem::path file = folder.native() / "norvek.dat";
+    const setting settings{""};
+};
+
+TEST_F(statistics, survive_the_process_with_their_signatures) {
+    {
+        stat_data store = open();
+        store.set_int64("a", "number", -5);
+        store.set_string("a", "forged", "value");
+        store.set_string("a_e", "forged", "value");
+        store.set_string("a", "deleted", "value");
+        EXPECT_TRUE(store.delete_key("a", "deleted"));
+        EXPECT_FALSE(store.delete_key("a", "deleted"));
+        EXPECT_FALSE(store.find_string("a", "forged"));
+    }
+    const stat_data store = open();
+    EXPECT_EQ(store.find_int64("a", "number"), -5);
+    EXPECT_EQ(store.find_int("a", "number"), -5);
+    EXPECT_FALSE(store.find_string("a", "forged"));
+    EXPECT_FALSE(store.find_string("a", "deleted"));
+}
+
+TEST_F(statistics, start_anew_when_their_file_is_damaged) {
+    open().set_string("a", "k", "value");
+    std::string damaged = text_of(file);
+    damaged.back() ^= 1;
+    folder.write("norvek.dat", damaged);
+    EXPECT_FALSE(open().find_string("a", "k"));
+    EXPECT_EQ(std::filesystem::file_size(file), 20);
+    open().set_string("a", "k", "value");
+    EXPECT_TRUE(open().find_string("a", "k"));
+}
+
+TEST_F(statistics, stay_unsaved_until_a_save_works) {
+    {
+        stat_data store = open();
+        store.set_int("a", "k", 1);
+        std::filesystem::create_directory(file);
+        EXPECT_FALSE(store.save());
+        EXPECT_FALSE(store.save());
+        std::filesystem::remove(file);
+        EXPECT_TRUE(store.save());
+    }
+    EXPECT_EQ(open().find_int("a", "k"), 1);
+}
+
+TEST_F(statistics, keep_a_file_that_they_cannot_read) {
+    folder.write("norvek.dat", "content");
+    std::filesystem::permissions(file, std::filesystem::perms::none);
+    {
+        const plain_rights unprivileged;
+        stat_data store = open();
+        EXPECT_TRUE(store.save());
+        EXPECT_EQ(std::filesystem::file_size(file), 7); // nothing was changed yet
+        store.set_int("a", "k", 1);
+        EXPECT_TRUE(store.save());
+    }
+    EXPECT_EQ(text_of(folder.native() / "norvek.dat.bad"), "content");
+    EXPECT_EQ(open().find_int("a", "k"), 1);
+}
+
+// Saves ever higher numbers, each twice, and tells which were saved.
+[[noreturn]] void save_for_ever(stat_data store, std::atomic<std::int32_t>& saved) {
+    for (std::int32_t number = store.get_int("a", "k", 0) + 1;; ++number) {
+        store.set_int("a", "k", number);
+        store.set_int("z", "k", number);
+        if (!store.save()) _exit(1);
+        saved = number;
+    }
+}
+
+TEST_F(statistics, survive_a_kill_at_any_moment) {
+    void* const shared = mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    auto& saved = *new (shared) std::atomic<std::int32_t>(0);
+    std::minstd_rand random(std::random_device{}());
+    for (int i = 0; i < 20; ++i) {
+        const std::int32_t before = saved;
+        const pid_t child = fork();
+        if (child == 0) save_for_ever(open(), saved);
+        while (saved == before) usleep(100);
+        usleep(random() % 2000);
+        kill(child, SIGKILL);
+        int status = 0;
+        waitpid(child, &status, 0);
+        ASSERT_TRUE(WIFSIGNALED(status));
+
+        const stat_data store = open();
+        const std::int32_t found = store.get_int("a", "k", 0);
+        ASSERT_THAT(found, testing::AnyOf(saved.load(), saved + 1));
+        ASSERT_EQ(store.get_int("z", "k", 0), found);
+    }
+    munmap(shared, 4096);
+}
+
+} // namespace
