@@ -2,6 +2,7 @@
 
 #include "framework/devices/tcp_socket.h"
 #include "plugin_support/base/address_text.h"
+#include "plugin_support/com/string_setter.h"
 
 namespace framework {
 namespace {
@@ -33,8 +34,7 @@ HRESULT CAsynTcpListener::GetLocalAddress(IStringSetter* address, std::uint16_t*
     if (!in_frame_thread()) return E_ACCESSDENIED;
     const auto local = platform::local_endpoint(socket_.get());
     if (!local) return E_FAIL;
-    const std::string text = plugin_support::ip_to_string(local->address);
-    address->Set(static_cast<std::uint32_t>(text.size()), text.data());
+    plugin_support::hand_over(plugin_support::ip_to_string(local->address), address);
     *port = local->port;
     return S_OK;
 }

@@ -3,6 +3,7 @@
 #include "framework/devices/operation_object.h"
 #include "framework/dns/resolver.h"
 #include "plugin_support/base/address_text.h"
+#include "plugin_support/com/string_setter.h"
 
 namespace framework {
 namespace {
@@ -18,7 +19,7 @@ public:
 
     HRESULT GetHostName(IStringSetter* host) override {
         if (!host) return E_INVALIDARG;
-        host->Set(static_cast<std::uint32_t>(host_.size()), host_.data());
+        plugin_support::hand_over(host_, host);
         return S_OK;
     }
 

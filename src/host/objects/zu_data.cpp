@@ -1,21 +1,19 @@
 #include "host/objects/zu_data.h"
 
 #include "plugin_support/com/string_ex.h"
+#include "plugin_support/com/string_setter.h"
 
 namespace pindrel {
 namespace {
 
 using bencoding::var;
+using plugin_support::hand_over;
 using plugin_support::STRING_EX;
 
 const std::string name_member = "name";
 
 bool is_named(tagSTRING member) {
     return member.length != 0 && member.data;
-}
-
-HRESULT hand_over(const std::string& text, IStringSetter* setter) {
-    return setter->Set(static_cast<std::uint32_t>(text.size()), text.data());
 }
 
 HRESULT copy_member(const std::string& name, var& member, IZuData& target) {

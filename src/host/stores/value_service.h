@@ -4,6 +4,7 @@
 #include "interfaces/setting.h"
 #include "platform/com_object.h"
 #include "plugin_support/com/singleton.h"
+#include "plugin_support/com/string_setter.h"
 
 namespace pindrel {
 
@@ -29,7 +30,7 @@ public:
     HRESULT GetString(tagSTRING section, tagSTRING key, IStringSetter* value) override {
         std::string text;
         const HRESULT found = give(&text, [&] { return values().find_string(section.view(), key.view()); });
-        if (succeeded(found)) value->Set(static_cast<std::uint32_t>(text.size()), text.data());
+        if (succeeded(found)) plugin_support::hand_over(text, value);
         return found;
     }
 

@@ -11,6 +11,11 @@
 
 namespace plugin_support {
 
+// The callee's side of it.
+inline HRESULT hand_over(std::string_view text, IStringSetter* setter) {
+    return setter->Set(static_cast<std::uint32_t>(text.size()), text.data());
+}
+
 class CStringSetter : public counted<CUnknownSingleThread, IStringSetter> {
 public:
     explicit CStringSetter(std::string* target) : counted("CStringSetter"), target_(target) {}
