@@ -1,0 +1,74 @@
+#include "host/objects/system_proxy.h"
+
+#include "platform/network.h"
+#include "plugin_support/base/decimal.h"
+#include "plugin_support/base/text_tools.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+namespace pindrel {
+namespace {
+
+using plugin_support::proxy_info;
+
+// Takes "host:80" or "http://host:80" apart. Without a scheme the proxy is of the type given.
+std::optional<proxy_info> parse_proxy(std::string_view text, std::int32_t type) {
+    if (const std::size_t end = text.find("://"); end != text.npos) {
+        const std::string_view scheme = text.substr(0, end);
+        if (scheme != "http" && scheme != "ftp") return std::nullopt;
+        type = scheme == "http" ? proxy_http : proxy_ftp;
+        text.remove_prefix(end + 3);
+    }
+    const std::size_t colon = text.find(':');
+    if (colon == text.npos) return std::nullopt;
+    proxy_info proxy;
+    proxy.proxy_type = type;
+    proxy.host = text.substr(0, colon);
+    proxy.port =
+        static_cast<std::uint16_t>(plugin_support::string_to_long(std::string(text.substr(colon + 1))));
+    return proxy;
+}
+
+struct proxy_kind {
+    std::string_view mark;
+    std::int32_t type;
+    proxy_info system_proxy::*proxy;
+};
+constexpr proxy_kind kinds[] = {
+    {"ftp=", proxy_ftp, &system_proxy::ftp},
+    {"http=", proxy_http, &system_proxy::http},
+    {"socks=", proxy_socks, &system_proxy::socks},
+    {"https=", proxy_http, &system_proxy::https},
+    {"gopher=", proxy_none, nullptr},
+};
+
+} // namespace
+
+system_proxy system_proxy::parse(std::string_view list) {
+    system_proxy proxies;
+    std::vector<std::string> items;
+    plugin_support::split_string(list, ' ', items);
+    for (const std::string_view item : items) {
+        const auto kind = std::ranges::find_if(
+            kinds, [&](const proxy_kind& each) { return item.find(each.mark) != item.npos; });
+        if (kind == std::end(kinds)) {
+            auto proxy = parse_proxy(item, proxy_http);
+            if (!proxy) continue;
+            proxy->proxy_type = proxy_http;
+            proxies.http = proxies.ftp = proxies.https = *proxy;
+            break;
+        }
+        const auto proxy = parse_proxy(item.substr(item.find(kind->mark) + kind->mark.size()), kind->type);
+        if (proxy && kind->proxy) proxies.*kind->proxy = *proxy;
+    }
+    if (proxies.socks.proxy_type != proxy_none) proxies.socks.proxy_type = proxy_socks; // whatever its scheme
+    return proxies;
+}
+
+system_proxy system_proxy::read() {
+    return parse(platform::system_proxy());
+}
+
+} // namespace pindrel

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "plugin_support/url/proxy_info.h"
+
+#include <string_view>
+
+namespace pindrel {
+
+enum system_proxy_type : std::int32_t { proxy_none = 0, proxy_socks = 1, proxy_http = 2, proxy_ftp = 3 };
+
+// The user's proxies, one for each kind of traffic. Plug-ins know their types by the numbers above.
+struct system_proxy {
+    plugin_support::proxy_info http, ftp, https, socks;
+
+    // From a list such as "http=host:80 socks=host:1080". A lone "host:80" serves for all but SOCKS.
+    static system_proxy parse(std::string_view list);
+    static system_proxy read();
+};
+
+} // namespace pindrel
