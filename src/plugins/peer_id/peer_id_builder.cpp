@@ -1,0 +1,55 @@
+#include "plugins/peer_id/peer_id_builder.h"
+
+#include "platform/network.h"
+#include "platform/profile.h"
+#include "platform/volume.h"
+#include "plugin_support/base/folders.h"
+#include "plugin_support/host_access/setting.h"
+#include "plugin_support/host_access/stat_data.h"
+#include "plugins/peer_id/peer_id.h"
+
+#include <random>
+
+namespace sibbet {
+namespace {
+
+std::vector<std::string> rejected_patterns() {
+    const auto& statistics = plugin_support::module_stat_data;
+    std::vector<std::string> patterns;
+    const std::int32_t count = statistics.get_int("filter_peerid", "filter_size", 0);
+    for (std::int32_t i = 0; i < count; ++i) {
+        std::string pattern = statistics.get_string("filter_peerid", "filter" + std::to_string(i), "");
+        if (pattern.size() == 2 * address().size()) patterns.push_back(std::move(pattern));
+    }
+    return patterns;
+}
+
+address machine_address() {
+    if (const auto found = adapter_address(platform::network_adapters(), rejected_patterns())) return *found;
+    if (const auto volume = platform::get_volume_info("C:\\")) return serial_address(volume->serial_number);
+    return {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+}
+
+// Drawn at the first start and kept in a file. While it cannot be kept, everybody has the same.
+std::string install_id() {
+    constexpr std::string_view section = "setupparams", key = "productid", not_drawn = "KLM";
+    const std::string file = plugin_support::get_profile_dir(true) + "stid.ini";
+    const std::string kept = platform::read_profile(file, section, key).value_or("");
+    if (!kept.empty() && kept != not_drawn) return kept;
+
+    std::random_device random;
+    std::string drawn;
+    do drawn = base36(random());
+    while (drawn == not_drawn);
+    return platform::write_profile(file, section, key, drawn) ? drawn : std::string(not_drawn);
+}
+
+} // namespace
+
+std::string peer_id_builder::build(std::uint32_t product_flags) const {
+    if (product_flags == 0)
+        product_flags = static_cast<std::uint32_t>(plugin_support::module_setting.get_product_flag());
+    return assemble_peer_id(machine_address(), install_id(), product_flags);
+}
+
+} // namespace sibbet
