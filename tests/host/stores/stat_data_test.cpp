@@ -3,6 +3,7 @@
 #include "host/stores/stat_data_file.h"
 #include "support/plain_rights.h"
 #include "support/scratch_folder.h"
+#include "support/small_volume.h"
 
 #include <algorithm>
 #include <gmock/gmock.h>
@@ -96,17 +97,22 @@ TEST_F(statistics, start_anew_when_their_file_is_damaged) {
     EXPECT_TRUE(open().find_string("a", "k"));
 }
 
-TEST_F(statistics, stay_unsaved_until_a_save_works) {
-    {
-        stat_data store = open();
-        store.set_int("a", "k", 1);
-        std::filesystem::create_directory(file);
-        EXPECT_FALSE(store.save());
-        EXPECT_FALSE(store.save());
-        std::filesystem::remove(file);
-        EXPECT_TRUE(store.save());
-    }
-    EXPECT_EQ(open().find_int("a", "k"), 1);
+TEST_F(statistics, survive_a_full_disk) {
+    const small_volume volume("tmpfs");
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    const std::string path = volume.path("norvek.dat");
+    stat_data store(path, settings);
+    store.set_int("a", "k", 1);
+    EXPECT_TRUE(store.save());
+
+    const std::filesystem::path glutton = volume.native() / "glutton";
+    std::ofstream(glutton) << std::string(small_volume::size, 'x');
+    store.set_int("a", "k", 2);
+    EXPECT_FALSE(store.save());
+    EXPECT_EQ(stat_data(path, settings).find_int("a", "k"), 1);
+    std::filesystem::remove(glutton);
+    EXPECT_TRUE(store.save());
+    EXPECT_EQ(stat_data(path, settings).find_int("a", "k"), 2);
 }
 
 TEST_F(statistics, keep_a_file_that_they_cannot_read) {
