@@ -67,7 +67,8 @@ TEST(object_table, serves_many_threads) {
                 const handle mine = add_object(std::make_shared<thing>(t));
                 const handle theirs = shared.exchange(mine);
                 if (theirs == handle::none) continue;
-                EXPECT_FALSE(find<thing>(theirs)->closed);
+                const auto found = find<thing>(theirs);
+                EXPECT_TRUE(found && !found->closed);
                 closes += platform::close(theirs);
             }
         });
