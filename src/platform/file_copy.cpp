@@ -3,6 +3,7 @@
 #include "platform/errno_table.h"
 
 #include <cerrno>
+#include <climits>
 #include <fcntl.h>
 #include <memory>
 #include <sys/stat.h>
@@ -69,6 +70,15 @@ std::uint32_t make_copy(file_object& source, entry_name target, purpose why, con
     if (error == no_error) error = fill_copy(source, status, copy, why, progress);
     if (error != no_error) unlinkat(target.folder, target.name, 0);
     return error;
+}
+
+std::uint32_t copy_link(entry_name from, entry_name to) {
+    char target[PATH_MAX];
+    const ssize_t length = readlinkat(from.folder, from.name, target, sizeof target);
+    if (length < 0) return file_error(errno);
+    if (length == sizeof target) return name_too_long;
+    target[length] = '\0';
+    return symlinkat(target, to.folder, to.name) == 0 ? no_error : file_error(errno);
 }
 
 } // namespace platform

@@ -12,4 +12,7 @@ enum class purpose { copy, move };
 std::uint32_t make_copy(file_object& source, entry_name target, purpose why,
                         const copy_progress& progress = {});
 
+// A link that leads where the other one does.
+std::uint32_t copy_link(entry_name link, entry_name target);
+
 } // namespace platform

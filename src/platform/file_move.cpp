@@ -51,26 +51,33 @@ std::string spare_name(const std::string& target) {
     return target.substr(0, target.rfind('/') + 1) + "~norvek" + number + ".tmp";
 }
 
-std::uint32_t copy_to(file_object& source, const host_path& target, if_exists existing, purpose why,
-                      const copy_progress& progress) {
+// Calls make(place) for a copy that takes the target's place only when it is whole.
+template <class Make>
+std::uint32_t copy_to(const host_path& target, if_exists existing, Make make) {
     const entry_name place{target.folder(), target.name()};
-    if (!target.exists()) return make_copy(source, place, why, progress);
+    if (!target.exists()) return make(place);
     if (existing == if_exists::fail) return file_exists;
     if (is_directory(place)) return access_denied;
     const std::string spare = spare_name(target.name());
     const entry_name beside{target.folder(), spare.c_str()};
-    if (const std::uint32_t error = make_copy(source, beside, why, progress)) return error;
+    if (const std::uint32_t error = make(beside)) return error;
     const std::uint32_t error = rename(beside, place, existing);
     if (error != no_error) unlinkat(beside.folder, beside.name, 0);
     return error;
 }
 
 std::uint32_t move_to_volume(const host_path& from, const host_path& to, if_exists existing) {
-    file_object source;
+    const entry_name old_entry{from.folder(), from.name()};
+    const bool is_link = S_ISLNK(from.status().stx_mode);
+    file_object source; // open until the end, so that nobody writes meanwhile
     const open_options nobody_writes{.access = access_read, .share = share_read | share_delete};
-    if (const std::uint32_t error = open_at(from, nobody_writes, source)) return error;
-    if (const std::uint32_t error = copy_to(source, to, existing, purpose::move, {})) return error;
-    const std::uint32_t error = unlink({from.folder(), from.name()});
+    if (!is_link)
+        if (const std::uint32_t error = open_at(from, nobody_writes, source)) return error;
+    const std::uint32_t copied = copy_to(to, existing, [&](entry_name place) {
+        return is_link ? copy_link(old_entry, place) : make_copy(source, place, purpose::move);
+    });
+    if (copied != no_error) return copied;
+    const std::uint32_t error = unlink(old_entry);
     if (error != no_error && !to.exists()) unlinkat(to.folder(), to.name(), 0);
     return error;
 }
@@ -101,7 +108,9 @@ bool copy_file(std::string_view from, std::string_view to, if_exists target, con
     file_object source;
     if (!report(open_at(*old_place, {.access = access_read, .share = share_all}, source))) return false;
     const auto new_place = locate(to);
-    return new_place && report(copy_to(source, *new_place, target, purpose::copy, progress));
+    return new_place && report(copy_to(*new_place, target, [&](entry_name place) {
+               return make_copy(source, place, purpose::copy, progress);
+           }));
 }
 
 bool delete_file(std::string_view path) {

@@ -5,20 +5,10 @@
 #include "platform/host_path.h"
 
 #include <cerrno>
-#include <climits>
 #include <sys/stat.h>
 
 namespace platform {
 namespace {
-
-std::uint32_t copy_link(entry_name from, entry_name to) {
-    char target[PATH_MAX];
-    const ssize_t length = readlinkat(from.folder, from.name, target, sizeof target);
-    if (length < 0) return file_error(errno);
-    if (length == sizeof target) return name_too_long;
-    target[length] = '\0';
-    return symlinkat(target, to.folder, to.name) == 0 ? no_error : file_error(errno);
-}
 
 // Copies a tree up to the first thing that cannot be copied.
 class tree_copy {

@@ -76,6 +76,24 @@ TEST_P(small_volume_files, come_from_other_volumes_whole_or_not_at_all) {
     EXPECT_EQ(last_error(), not_same_device);
 }
 
+TEST_P(small_volume_files, arrive_as_links_when_they_were_links) {
+    namespace fs = std::filesystem;
+    elsewhere.write("file", "content");
+    const std::pair<const char*, std::string> links[] = {
+        {"to file", "file"}, {"to folder", elsewhere.native()}, {"to nothing", "nothing"}};
+    for (const auto& [link, leads_to] : links) {
+        fs::create_symlink(leads_to, elsewhere.native() / link);
+        EXPECT_TRUE(move_file(elsewhere.path(link), path, if_exists::replace)) << link << last_error();
+        EXPECT_EQ(fs::read_symlink(volume.native() / "a.bin"), leads_to);
+        EXPECT_FALSE(fs::is_symlink(elsewhere.native() / link)) << link;
+    }
+    fs::create_symlink("file", elsewhere.native() / "another");
+    EXPECT_FALSE(move_file(elsewhere.path("another"), path));
+    EXPECT_EQ(last_error(), already_exists);
+    EXPECT_TRUE(fs::is_symlink(elsewhere.native() / "another"));
+    EXPECT_TRUE(get_file_info(elsewhere.path("file")));
+}
+
 INSTANTIATE_TEST_SUITE_P(, small_volume_files, testing::Values("tmpfs", "ext4"),
                          [](const auto& info) { return info.param; });
 
