@@ -99,7 +99,8 @@ bool move_file(std::string_view from, std::string_view to, if_exists target = if
 // Told now and then how far a copy has come; false ends it.
 using copy_progress = std::function<bool(std::uint64_t copied, std::uint64_t size)>;
 
-// Copies the content and the time of the last write. An existing target is file_exists. A copy that fails or
+// Copies the content and the time of the last write. An existing target is file_exists, and a file's way onto
+// itself a sharing_violation: who then deletes the source would be left with nothing. A copy that fails or
 // is ended by its progress function (request_aborted) leaves nothing new behind, and an existing target
 // whole.
 bool copy_file(std::string_view from, std::string_view to, if_exists target = if_exists::fail,

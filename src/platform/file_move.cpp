@@ -108,9 +108,11 @@ bool copy_file(std::string_view from, std::string_view to, if_exists target, con
     file_object source;
     if (!report(open_at(*old_place, {.access = access_read, .share = share_all}, source))) return false;
     const auto new_place = locate(to);
-    return new_place && report(copy_to(*new_place, target, [&](entry_name place) {
-               return make_copy(source, place, purpose::copy, progress);
-           }));
+    if (!new_place) return false;
+    if (target == if_exists::replace && old_place->is_same_file(*new_place)) return report(sharing_violation);
+    return report(copy_to(*new_place, target, [&](entry_name place) {
+        return make_copy(source, place, purpose::copy, progress);
+    }));
 }
 
 bool delete_file(std::string_view path) {

@@ -78,11 +78,14 @@ bool enter(unique_descriptor& folder, std::string& path) {
 
 } // namespace
 
+bool host_path::is_same_file(const host_path& other) const {
+    return exists_ && other.exists_ && status_.stx_ino == other.status_.stx_ino &&
+           status_.stx_dev_major == other.status_.stx_dev_major &&
+           status_.stx_dev_minor == other.status_.stx_dev_minor;
+}
+
 bool host_path::is_same_entry(const host_path& other) const {
-    if (!exists_ || !other.exists_ || status_.stx_ino != other.status_.stx_ino ||
-        status_.stx_dev_major != other.status_.stx_dev_major ||
-        status_.stx_dev_minor != other.status_.stx_dev_minor)
-        return false;
+    if (!is_same_file(other)) return false;
     // Two hard links may differ in case alone, too.
     return name_ == other.name_ ||
            (equal_ignoring_case(name_, other.name_) && (status_.stx_nlink == 1 || S_ISDIR(status_.stx_mode)));

@@ -30,6 +30,8 @@ public:
     // in another case.
     const char* written_name() const { return written_name_.empty() ? name() : written_name_.c_str(); }
 
+    // Whether both are one file, maybe under two names.
+    bool is_same_file(const host_path& other) const;
     // Whether both are one file, at most with its own name in another case: a move between them goes through,
     // from `name` to `written_name`.
     bool is_same_entry(const host_path& other) const;

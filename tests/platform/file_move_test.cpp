@@ -90,6 +90,14 @@ TEST_F(file_copy, replaces_only_when_asked) {
     EXPECT_THAT(names(), testing::UnorderedElementsAre("old", "there"));
 }
 
+TEST_F(file_copy, is_refused_onto_the_file_itself) {
+    fs::create_directory_symlink(".", folder.native() / "here");
+    for (const std::string& same : {old, folder.path("OLD"), folder.path("here\\old")}) {
+        EXPECT_FALSE(copy_file(old, same, if_exists::replace)) << same;
+        EXPECT_EQ(last_error(), sharing_violation);
+    }
+}
+
 TEST_F(file_copy, leaves_nothing_behind_when_it_is_ended) {
     const auto end_in_the_middle = [](std::uint64_t copied, std::uint64_t) { return copied == 0; };
     for (const std::string& target : {made, there}) {

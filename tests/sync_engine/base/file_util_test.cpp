@@ -149,6 +149,22 @@ TEST(file_util, moves_folders_to_another_volume) {
     EXPECT_THAT(content_of(volume.native() / "c"), ElementsAre("sub", "sub/file: 2"));
 }
 
+TEST(file_util, keeps_what_was_to_be_moved_onto_itself) {
+    const scratch_folder scratch;
+    scratch.write("folder/file", "only one");
+    const struct {
+        const char *source, *target;
+    } cases[] = {{"folder\\file", "folder\\file"},
+                 {"folder\\file", "folder"},
+                 {"folder", "folder"},
+                 {"folder", "FOLDER\\"}};
+    for (const auto& each : cases) {
+        EXPECT_FALSE(copy_then_delete(path(scratch.path(each.source)), path(scratch.path(each.target))));
+        EXPECT_THAT(content_of(scratch.native()), ElementsAre("folder", "folder/file: only one"))
+            << each.source << " to " << each.target;
+    }
+}
+
 TEST(file_util, keeps_the_source_when_anything_was_not_copied) {
     const struct {
         const char* what;
