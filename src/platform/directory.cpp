@@ -152,7 +152,7 @@ std::optional<directory_listing> list_directory(std::string_view folder, std::st
         if (const auto info = read_file_info(opened.get(), name.data()))
             listing.entries_.push_back({name, *info});
         else if (errno != ENOENT) // else it was deleted just now
-            listing.entries_.push_back({name, info_from_type(type)});
+            listing.entries_.push_back({name, info_from_type(type), false});
     };
     listing.entries_.reserve(all ? names.entries.size() + 2 : 0);
     add(".", DT_DIR);

@@ -14,6 +14,7 @@ namespace platform {
 struct directory_entry {
     std::string_view name; // in the listing's own memory
     file_info info;
+    bool known = true; // else the entry cannot be looked at, and `info` has its kind alone: no size, no times
 };
 
 // What a folder held when it was read: ".", "..", then its entries by name, whatever the case. Left out are

@@ -18,7 +18,8 @@ enum enumerated_types : std::uint32_t {
 };
 
 // Walks a folder, and the folders below it if asked, one entry a call. A folder comes before what is in it.
-// Links are left out, so that no walk leaves its tree or goes round in circles.
+// Links are left out, so that no walk leaves its tree or goes round in circles; and so is what cannot be
+// looked at, which would pass for an empty file.
 class FileEnumerator {
 public:
     // The pattern, such as *.txt, is for the names in the root alone; folders below are listed whole.
@@ -44,8 +45,8 @@ public:
         return entry.info.written >= time_to_file_time(time);
     }
 
-    // Whether the walk has shown all there was. False once it met a folder that cannot be read, a link, or a
-    // name that cannot be expressed here: what it did not show may exist all the same.
+    // Whether the walk has shown all there was. False once it left something out, met a folder that cannot be
+    // read, or a name that cannot be expressed here: what it did not show may exist all the same.
     bool complete() const { return complete_; }
 
 protected:

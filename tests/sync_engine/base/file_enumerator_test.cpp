@@ -110,5 +110,17 @@ TEST(file_enumerator, tells_when_a_folder_cannot_be_read) {
     fs::permissions(scratch.native() / "closed", fs::perms::owner_all);
 }
 
+// Its names can be read, but nothing else: a file of unknown size must not look like one that was emptied.
+TEST(file_enumerator, shows_no_file_that_it_cannot_look_at) {
+    const scratch_folder scratch;
+    scratch.write("names only/a", "12345");
+    fs::permissions(scratch.native() / "names only", fs::perms::owner_read);
+    const plain_rights rights;
+    FileEnumerator walk(file_path::from_utf8(scratch.path()), true, enum_files);
+    EXPECT_THAT(rest_of(walk, scratch.path()), IsEmpty());
+    EXPECT_FALSE(walk.complete());
+    fs::permissions(scratch.native() / "names only", fs::perms::owner_all);
+}
+
 } // namespace
 } // namespace halvesta::file_util
