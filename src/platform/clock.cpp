@@ -12,7 +12,6 @@ namespace {
 constexpr std::uint64_t first_tick = 60 * 60 * 1000;
 constexpr std::uint64_t second = 10'000'000; // in the units of a file time
 constexpr std::uint64_t millisecond = second / 1000;
-constexpr std::int64_t seconds_to_1970 = 11'644'473'600;
 
 std::atomic<std::uint64_t> tick_offset{first_tick};
 

@@ -11,7 +11,6 @@ namespace halvesta {
 using time_value = std::int64_t;
 
 inline constexpr time_value microseconds_per_second = 1'000'000;
-inline constexpr std::int64_t seconds_to_1970 = 11'644'473'600;
 
 constexpr time_value time_from_file_time(platform::file_time time) {
     return static_cast<time_value>(time / 10);
@@ -24,11 +23,11 @@ inline time_value time_now() {
 }
 
 constexpr time_value unix_epoch_time() {
-    return seconds_to_1970 * microseconds_per_second;
+    return platform::seconds_to_1970 * microseconds_per_second;
 }
 // 0 is no time in either form.
 constexpr time_value time_from_unix_seconds(std::int64_t seconds) {
-    return seconds == 0 ? 0 : (seconds + seconds_to_1970) * microseconds_per_second;
+    return seconds == 0 ? 0 : (seconds + platform::seconds_to_1970) * microseconds_per_second;
 }
 constexpr std::int64_t time_to_unix_seconds(time_value time) {
     return time == 0 ? 0 : (time - unix_epoch_time()) / microseconds_per_second;
