@@ -41,10 +41,11 @@ bool create_directories(std::string_view path, bool grant) {
 bool delete_directory_contents(std::string_view folder) {
     const auto listing = platform::list_directory(folder);
     if (!listing) return true;
-    return std::all_of(listing->begin(), listing->end(), [&](const platform::directory_entry& entry) {
+    const auto remove = [&](const platform::directory_entry& entry) {
         return entry.name == "." || entry.name == ".." ||
                platform::delete_tree(std::string(folder).append("\\").append(entry.name));
-    });
+    };
+    return std::ranges::all_of(*listing, remove) && listing->complete();
 }
 
 bool remove_directory_tree(std::string_view folder) {

@@ -80,6 +80,7 @@ TEST(folders, are_deleted_without_following_links) {
     EXPECT_FALSE(remove_directory_tree(folder.path("missing")));
     EXPECT_FALSE(remove_directory_tree(folder.path("kept\\file")));
     folder.write("kept/in\\expressible");
+    EXPECT_FALSE(delete_directory_contents(folder.path("kept")));
     EXPECT_FALSE(remove_directory_tree(folder.path("kept")));
 }
 
