@@ -1,6 +1,5 @@
 #include "sync_engine/base/text.h"
 
-#include "plugin_support/base/hex.h"
 #include "plugin_support/base/no_case.h"
 
 namespace halvesta {
@@ -57,23 +56,6 @@ bool equals_lower_ascii(std::u16string_view text, text_piece lower_case) {
     return std::ranges::equal(
         text, lower_case, {}, [](char16_t c) { return ascii_to_lower(c); },
         [](char c) { return static_cast<char16_t>(c); });
-}
-
-std::string url_escape(text_piece text) {
-    constexpr text_piece unsafe = " \"#<>[\\]^`{|}~\x7F";
-    std::string escaped;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const char c = text[i];
-        const bool begins_escape = c == '%' && i + 2 < text.size() &&
-                                   plugin_support::is_hex_digit(text[i + 1]) &&
-                                   plugin_support::is_hex_digit(text[i + 2]);
-        const bool control = static_cast<unsigned char>(c) < 0x20;
-        if (control || (c == '%' && !begins_escape) || unsafe.find(c) != text_piece::npos)
-            escaped += '%' + plugin_support::byte_to_hex(static_cast<std::uint8_t>(c));
-        else
-            escaped += c;
-    }
-    return escaped;
 }
 
 } // namespace halvesta

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/text.h"
+#include "plugin_support/url/url_codec.h"
 
 #include <algorithm>
 #include <ostream>
@@ -74,6 +75,8 @@ constexpr bool chars_equal_ignoring_case(char16_t a, char16_t b) {
 }
 
 // Makes a text fit to stand in a URL. What is escaped already stays as it is, and so do bytes above ASCII.
-std::string url_escape(text_piece text);
+inline std::string url_escape(text_piece text) {
+    return plugin_support::url_encode_keep_escapes(text);
+}
 
 } // namespace halvesta
