@@ -15,11 +15,4 @@ std::string sockaddr_to_string(const sockaddr_in& address); // "127.0.0.1 : 80"
 // All ones (INADDR_NONE) for what is no address.
 std::uint32_t string_to_ipv4(const std::string& text);
 
-constexpr std::uint64_t hton64(std::uint64_t value) {
-    return __builtin_bswap64(value);
-}
-constexpr std::uint64_t ntoh64(std::uint64_t value) {
-    return __builtin_bswap64(value);
-}
-
 } // namespace plugin_support

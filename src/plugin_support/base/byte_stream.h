@@ -41,6 +41,12 @@ constexpr T network_order(T value) {
     std::ranges::reverse(bytes);
     return std::bit_cast<T>(bytes);
 }
+constexpr std::uint64_t hton64(std::uint64_t value) {
+    return network_order(value);
+}
+constexpr std::uint64_t ntoh64(std::uint64_t value) {
+    return network_order(value);
+}
 
 // Writes to or reads from a buffer of the caller's, from its start and never past its end: whatever does not
 // fit throws. A number that fails has moved nothing; a text that fails has moved its length.

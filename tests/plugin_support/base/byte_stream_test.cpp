@@ -16,7 +16,7 @@ TEST(byte_stream, reads_what_it_wrote) {
     out.write_u8(0xFE);
     out.write_u16(network_order<std::uint16_t>(0x0102));
     out.write_u32(0x03040506);
-    out.write_u64(network_order<std::uint64_t>(0x0102030405060708));
+    out.write_u64(hton64(0x0102030405060708));
     out.write_string("net");
     out.write_string_host_order("");
     out.write_cid(id);

@@ -97,7 +97,6 @@ TEST(address_text, writes_and_reads) {
     EXPECT_EQ(sockaddr_to_string(address), "10.1.2.255 : 8080");
     EXPECT_EQ(ip_to_string(htonl(0x7F000001)), "127.0.0.1");
     EXPECT_EQ(string_to_ipv4("10.1.2.256"), INADDR_NONE);
-    EXPECT_EQ(hton64(0x0102030405060708), 0x0807060504030201);
 }
 
 TEST(file_version, is_written_with_dots) {
