@@ -49,7 +49,7 @@ bool make_absolute_path(file_path& path) {
 file_path directory_of(const file_path& path) {
     file_path full = path;
     if (!make_absolute_path(full)) return {};
-    const std::size_t name = full.text().rfind(u'\\') + 1;
+    const std::size_t name = ends_with_separator(path) ? path.text().size() : full.text().rfind(u'\\') + 1;
     return file_path(path.text().substr(0, name)).strip_trailing_separators();
 }
 
@@ -93,11 +93,10 @@ bool replace_file(const file_path& target, const file_path& source) {
 }
 
 bool path_is_writable(const file_path& path) {
-    return platform::open_file(path.utf8(), {.access = platform::access_write_data,
-                                             .share = platform::share_all,
-                                             .flags = platform::flag_open_directories})
-        .
-        operator bool();
+    const platform::open_options how{.access = platform::access_write_data,
+                                     .share = platform::share_all,
+                                     .flags = platform::flag_open_directories};
+    return static_cast<bool>(platform::open_file(path.utf8(), how));
 }
 
 bool set_file_times(const file_path& path, time_value last_accessed, time_value last_modified) {

@@ -10,7 +10,7 @@ namespace halvesta::file_util {
 
 // Paths.
 bool make_absolute_path(file_path& path);
-file_path directory_of(const file_path& path);
+file_path directory_of(const file_path& path); // of a whole path; one that ends with a separator is a folder
 bool path_lies_under(const file_path& parent, const file_path& child); // in any case of A to Z
 bool ends_with_separator(const file_path& path);
 bool ensure_trailing_separator(file_path& path); // false when it is no folder

@@ -16,6 +16,7 @@ file_path path(const std::string& text) {
 TEST(file_tools, work_on_paths) {
     const scratch_folder scratch;
     EXPECT_EQ(directory_of(path("C:\\a\\b")), path("C:\\a"));
+    EXPECT_EQ(directory_of(path("C:\\a\\")), path("C:\\a"));
     EXPECT_TRUE(path_lies_under(path("C:\\a"), path("c:\\A\\x\\..\\b")));
     EXPECT_FALSE(path_lies_under(path("C:\\a"), path("C:\\ab")));
     file_path folder = path(scratch.path());
