@@ -99,10 +99,10 @@ bool move_file(std::string_view from, std::string_view to, if_exists target = if
 // Told now and then how far a copy has come; false ends it.
 using copy_progress = std::function<bool(std::uint64_t copied, std::uint64_t size)>;
 
-// Copies the content and the time of the last write. An existing target is file_exists, and a file's way onto
-// itself a sharing_violation: who then deletes the source would be left with nothing. A copy that fails or
-// is ended by its progress function (request_aborted) leaves nothing new behind, and an existing target
-// whole.
+// Copies the content and the time of the last write. The copy gets its name when it is whole and on the disk:
+// one that fails or is ended by its progress function (request_aborted) leaves nothing new behind, and an
+// existing target whole. Without `replace` an existing target is file_exists. A file is not copied onto
+// itself (sharing_violation): who then deletes the source would be left with nothing.
 bool copy_file(std::string_view from, std::string_view to, if_exists target = if_exists::fail,
                const copy_progress& progress = {});
 

@@ -5,8 +5,9 @@
 
 namespace platform {
 
-// Before a source goes, its copy must be all that it was, and on the disk.
-enum class purpose { copy, move };
+// A single copy is on the disk when it is made; a tree is flushed at once. Before a source goes, its copy
+// must also be all that it was.
+enum class purpose { tree, copy, move };
 
 // Leaves a whole copy under a name that was free, or nothing.
 std::uint32_t make_copy(file_object& source, entry_name target, purpose why,

@@ -51,13 +51,13 @@ std::string spare_name(const std::string& target) {
     return target.substr(0, target.rfind('/') + 1) + "~norvek" + number + ".tmp";
 }
 
-// Calls make(place) for a copy that takes the target's place only when it is whole.
+// Calls make(place) for a copy that gets the target's name only when it is whole: nobody must take half a
+// file for a user's own, not even when this process ends in the middle.
 template <class Make>
 std::uint32_t copy_to(const host_path& target, if_exists existing, Make make) {
     const entry_name place{target.folder(), target.name()};
-    if (!target.exists()) return make(place);
-    if (existing == if_exists::fail) return file_exists;
-    if (is_directory(place)) return access_denied;
+    if (target.exists() && existing == if_exists::fail) return already_exists;
+    if (target.exists() && is_directory(place)) return access_denied;
     const std::string spare = spare_name(target.name());
     const entry_name beside{target.folder(), spare.c_str()};
     if (const std::uint32_t error = make(beside)) return error;
@@ -99,7 +99,7 @@ bool move_file(std::string_view from, std::string_view to, if_exists target) {
     std::uint32_t error = rename(old_entry, new_entry, target);
     if (error == not_same_device && !is_directory(old_entry))
         error = move_to_volume(*old_place, *new_place, target);
-    return report(error == file_exists ? already_exists : error);
+    return report(error);
 }
 
 bool copy_file(std::string_view from, std::string_view to, if_exists target, const copy_progress& progress) {
@@ -110,9 +110,10 @@ bool copy_file(std::string_view from, std::string_view to, if_exists target, con
     const auto new_place = locate(to);
     if (!new_place) return false;
     if (target == if_exists::replace && old_place->is_same_file(*new_place)) return report(sharing_violation);
-    return report(copy_to(*new_place, target, [&](entry_name place) {
+    const std::uint32_t error = copy_to(*new_place, target, [&](entry_name place) {
         return make_copy(source, place, purpose::copy, progress);
-    }));
+    });
+    return report(error == already_exists ? file_exists : error);
 }
 
 bool delete_file(std::string_view path) {

@@ -27,7 +27,7 @@ public:
         if (S_ISDIR(status.st_mode)) return copy_folder(opened.get(), status, to);
         file_object file;
         const std::uint32_t error = file.open(std::move(opened), {.access = access_read, .share = share_all});
-        return error != no_error ? error : make_copy(file, to, purpose::copy);
+        return error != no_error ? error : make_copy(file, to, purpose::tree);
     }
 
 private:

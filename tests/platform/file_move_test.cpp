@@ -71,6 +71,7 @@ TEST_F(file_copy, keeps_content_and_time_and_tells_its_progress) {
     std::vector<std::uint64_t> steps;
     EXPECT_TRUE(copy_file(old, made, if_exists::fail, [&](std::uint64_t copied, std::uint64_t of) {
         EXPECT_EQ(of, size);
+        EXPECT_FALSE(get_file_info(made)) << "half a file must not pass for a whole one";
         steps.push_back(copied);
         return true;
     }));
@@ -88,6 +89,16 @@ TEST_F(file_copy, replaces_only_when_asked) {
     EXPECT_TRUE(copy_file(old, there, if_exists::replace));
     EXPECT_EQ(get_file_info(there)->size, size);
     EXPECT_THAT(names(), testing::UnorderedElementsAre("old", "there"));
+}
+
+TEST_F(file_copy, leaves_alone_what_came_into_its_place_meanwhile) {
+    EXPECT_FALSE(copy_file(old, made, if_exists::fail, [&](std::uint64_t, std::uint64_t) {
+        folder.write("made", "other");
+        return true;
+    }));
+    EXPECT_EQ(last_error(), file_exists);
+    EXPECT_EQ(get_file_info(made)->size, 5);
+    EXPECT_THAT(names(), testing::UnorderedElementsAre("old", "there", "made"));
 }
 
 TEST_F(file_copy, is_refused_onto_the_file_itself) {

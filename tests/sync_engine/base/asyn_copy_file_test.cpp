@@ -81,13 +81,15 @@ TEST_F(asyn_copy_file, ends_the_copy_under_way_and_keeps_the_others) {
     scratch_.write("small");
     scratch_.write("endless");
     fs::resize_file(scratch_.native() / "endless", std::uintmax_t(1) << 40);
-    const auto wait_for = [&](const char* name) {
-        while (!exists(name)) std::this_thread::yield();
+    const auto wait_for_a_copy_under_way = [&] {
+        const auto is_unfinished = [](const fs::path& file) { return file.extension() == ".tmp"; };
+        while (std::ranges::none_of(fs::directory_iterator(scratch_.native()), is_unfinished))
+            std::this_thread::yield();
     };
 
     auto endless = copy("endless", "copy");
     auto queued = copy("small", "queued");
-    wait_for("copy");
+    wait_for_a_copy_under_way();
     copier_->Stop();
     EXPECT_TRUE(copier_->stop_requested());
     EXPECT_EQ(endless.get(), -1);
@@ -97,7 +99,7 @@ TEST_F(asyn_copy_file, ends_the_copy_under_way_and_keeps_the_others) {
 
     endless = copy("endless", "copy");
     queued = copy("small", "never");
-    wait_for("copy");
+    wait_for_a_copy_under_way();
     copier_.reset();
     EXPECT_EQ(endless.get(), -1);
     EXPECT_EQ(queued.get(), -1);
