@@ -27,6 +27,10 @@ void completion_queue::post(io_request& packet) {
     core_->finish(packet);
 }
 
+bool completion_queue::is_last(const io_request& packet) const {
+    return core_->is_last(packet);
+}
+
 bool completion_queue::receive(handle socket, io_request& request, void* data, std::uint32_t size) {
     return start(socket, request, io_request::kind::receive, data, size);
 }

@@ -66,6 +66,10 @@ public:
     // Sends the packet through the queue, with the outcome that it carries.
     void post(io_request& packet);
 
+    // Whether the packet, which is under way, is the last in the queue: more for its receiver may go with it
+    // then without overtaking anything.
+    bool is_last(const io_request& packet) const;
+
     // TCP. Several requests of one direction are served in the order of their starts. A receive ends with
     // what is there, and with 0 bytes when the peer has ended; a send ends when all is taken.
     bool receive(handle socket, io_request& request, void* data, std::uint32_t size);

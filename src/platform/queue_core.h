@@ -16,6 +16,7 @@ public:
 
     io_request* take(std::uint32_t milliseconds);
     void finish(io_request& request); // any thread
+    bool is_last(const io_request& request) const { return finished_.is_last(request); }
 
     // From now on the socket with this id hears from the taker when something can be moved again: about one
     // of the events, or about anything new. False, with errno, when the system refuses.

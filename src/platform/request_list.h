@@ -45,6 +45,11 @@ public:
         return newest == &asleep_;
     }
 
+    // Nothing came after it, and the taker has not seen it.
+    bool is_last(const io_request& request) const {
+        return newest_.load(std::memory_order_relaxed) == &request;
+    }
+
     // The rest is for the taker.
     io_request* pop() {
         if (!oldest_ && newest_.load(std::memory_order_relaxed)) take_over();
