@@ -125,12 +125,12 @@ HRESULT CAsynFrame::UnregisterMessageSink(IAsynMessageEvents* sink) {
 
 HRESULT CAsynFrame::PostMessage(IAsynMessageEvents* sink, std::uint32_t type, std::intptr_t object,
                                 std::intptr_t argument) {
-    return unless_memory_is_short([&] { return messages_.post(sink, type, object, argument); });
+    return unless_memory_is_short([&] { return messages_.post({sink, type, object, argument}); });
 }
 
 HRESULT CAsynFrame::SendMessage(IAsynMessageEvents* sink, std::uint32_t type, std::intptr_t object,
                                 std::intptr_t argument) {
-    return unless_memory_is_short([&] { return messages_.send(sink, type, object, argument); });
+    return unless_memory_is_short([&] { return messages_.send({sink, type, object, argument}); });
 }
 
 HRESULT CAsynFrame::CancelMessages(IAsynMessageEvents* sink) {

@@ -38,8 +38,14 @@ void asyn_io_manager::run() {
     timers_.forget_all();
 }
 
+// Other threads may go on posting meanwhile, so there has to be an end mark.
 void asyn_io_manager::drop_queue() {
-    while (platform::io_request* const back = queue_.take(0)) static_cast<completion*>(back)->abandon();
+    quit_operation end(*this);
+    post(end);
+    while (platform::io_request* const back = queue_.take(platform::infinite)) {
+        if (back == &end) return;
+        static_cast<completion*>(back)->abandon();
+    }
 }
 
 } // namespace framework

@@ -47,7 +47,7 @@ public:
     // For the frame thread only.
     timer_manager& timers() { return timers_; }
 
-    // Abandons what has come back and was not delivered. Only while the frame thread does not run.
+    // Abandons what has come back by now and was not delivered. Only while the frame thread does not run.
     void drop_queue();
 
 private:

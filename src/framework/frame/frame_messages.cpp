@@ -1,58 +1,49 @@
 #include "framework/frame/frame_messages.h"
 
 namespace framework {
+namespace {
 
-// The sender learns last, when nothing here refers to its sink any more.
-void frame_messages::taken_letter::deliver() {
-    sink->OnMessage(text.type, text.object, text.argument);
-    sink = nullptr;
-    if (text.answer) text.answer->set_value(S_OK);
+// The sender may be gone, with its promise, as soon as it sees the answer.
+void answer(std::promise<HRESULT>* sender, HRESULT result) {
+    if (sender) std::promise<HRESULT>(std::move(*sender)).set_value(result);
 }
 
-void frame_messages::taken_letter::cancel() {
-    sink->OnMessageCanceled(text.type, text.object, text.argument);
-    sink = nullptr;
-    if (text.answer) text.answer->set_value(E_FAIL);
-}
+} // namespace
 
 // Sinks that were left behind are not touched: their libraries may be gone.
 frame_messages::~frame_messages() {
-    for (auto& [name, left] : sinks_) left.sink.detach();
+    for (auto& [name, left] : sinks_) left.detach();
 }
 
 HRESULT frame_messages::register_sink(IAsynMessageEvents* sink) {
     if (!sink) return E_INVALIDARG;
     const std::scoped_lock guard(lock_);
-    const auto [entry, added] = sinks_.try_emplace(sink);
-    if (!added) return E_UNEXPECTED;
-    entry->second.sink = sink;
-    return S_OK;
+    return sinks_.try_emplace(sink, sink).second ? S_OK : E_UNEXPECTED;
 }
 
 HRESULT frame_messages::unregister_sink(IAsynMessageEvents* sink) {
-    sink_map::node_type removed;
-    std::list<message> done;
-    std::list<taken_letter> letters;
-    {
-        const std::scoped_lock guard(lock_);
-        removed = sinks_.extract(sink);
-        if (!removed) return E_UNEXPECTED;
-        letters = take_all(removed.mapped(), done);
-    }
-    for (taken_letter& cancelled : letters) cancelled.cancel();
-    return S_OK;
-}
-
-HRESULT frame_messages::cancel(IAsynMessageEvents* sink) {
-    std::list<message> done;
-    std::list<taken_letter> letters;
+    com_ptr<IAsynMessageEvents> removed;
+    std::vector<canceled_message> canceled;
     {
         const std::scoped_lock guard(lock_);
         const auto found = sinks_.find(sink);
         if (found == sinks_.end()) return E_UNEXPECTED;
-        letters = take_all(found->second, done);
+        canceled = take_out([&](const CAsynFrameMessage& message) { return message.sink == sink; });
+        removed = std::move(found->second);
+        sinks_.erase(found);
     }
-    for (taken_letter& cancelled : letters) cancelled.cancel();
+    cancel_all(canceled);
+    return S_OK;
+}
+
+HRESULT frame_messages::cancel(IAsynMessageEvents* sink) {
+    std::vector<canceled_message> canceled;
+    {
+        const std::scoped_lock guard(lock_);
+        if (!sinks_.contains(sink)) return E_UNEXPECTED;
+        canceled = take_out([&](const CAsynFrameMessage& message) { return message.sink == sink; });
+    }
+    cancel_all(canceled);
     return S_OK;
 }
 
@@ -62,90 +53,113 @@ void frame_messages::begin_sending() {
 }
 
 void frame_messages::end_sending() {
-    std::list<message> done;
-    std::list<taken_letter> letters;
+    std::vector<canceled_message> canceled;
     {
         const std::scoped_lock guard(lock_);
         sending_ = false;
-        for (auto& [name, to] : sinks_)
-            for (auto next = to.waiting.begin(); next != to.waiting.end();)
-                if (message& waiting = *next++; waiting.text.answer) letters.push_back(take(waiting, done));
+        canceled = take_out([](const CAsynFrameMessage& message) { return message.sender != nullptr; });
     }
-    for (taken_letter& cancelled : letters) cancelled.cancel();
+    cancel_all(canceled);
 }
 
-HRESULT frame_messages::post(IAsynMessageEvents* sink, std::uint32_t type, std::intptr_t object,
-                             std::intptr_t argument) {
-    return enter(sink, {type, object, argument, {}});
-}
-
-HRESULT frame_messages::send(IAsynMessageEvents* sink, std::uint32_t type, std::intptr_t object,
-                             std::intptr_t argument) {
-    if (manager_.in_frame_thread()) { // it would wait for itself
-        taken_letter direct{{}, {type, object, argument, {}}};
-        {
-            const std::scoped_lock guard(lock_);
-            const auto found = sinks_.find(sink);
-            if (found == sinks_.end()) return E_UNEXPECTED;
-            direct.sink = found->second.sink;
-        }
-        direct.deliver();
+// A message joins the newest packet as long as nothing else has come behind that in the queue.
+HRESULT frame_messages::post(const CAsynFrameMessage& message) {
+    const std::scoped_lock guard(lock_);
+    if (!sinks_.contains(message.sink)) return E_UNEXPECTED;
+    if (message.sender && !sending_) return E_FAIL;
+    if (newest_ && newest_count_ < newest_->messages.size() && manager_.queue().is_last(*newest_)) {
+        newest_->messages[newest_count_++] = message;
         return S_OK;
     }
-    std::promise<HRESULT> answer;
-    std::future<HRESULT> delivered = answer.get_future();
-    const HRESULT entered = enter(sink, {type, object, argument, std::move(answer)});
-    return failed(entered) ? entered : delivered.get();
-}
-
-HRESULT frame_messages::enter(IAsynMessageEvents* sink, letter text) {
-    std::list<message> made;
-    message& entered = made.emplace_back(*this, std::move(text));
-    {
-        const std::scoped_lock guard(lock_);
-        const auto found = sinks_.find(sink);
-        if (found == sinks_.end()) return E_UNEXPECTED;
-        if (entered.text.answer && !sending_) return E_FAIL;
-        entered.to = &found->second;
-        entered.place = made.begin();
-        entered.to->waiting.splice(entered.to->waiting.end(), made);
-    }
-    manager_.post(entered);
+    close_packet();
+    open_packet();
+    newest_->messages[newest_count_++] = message;
+    manager_.post(*newest_);
     return S_OK;
 }
 
-void frame_messages::deliver(message& returned) {
-    std::list<message> done;
-    taken_letter letter;
-    {
-        const std::scoped_lock guard(lock_);
-        returned.in_queue = false;
-        if (returned.to)
-            letter = take(returned, done);
-        else
-            done.splice(done.end(), empty_, returned.place);
+void frame_messages::open_packet() {
+    if (spare_.empty()) spare_.emplace_back(*this).place = spare_.begin();
+    packets_.splice(packets_.end(), spare_, spare_.begin());
+    newest_ = &packets_.back();
+    newest_count_ = 0;
+}
+
+void frame_messages::close_packet() {
+    if (newest_) newest_->count = newest_count_;
+    newest_ = nullptr;
+}
+
+HRESULT frame_messages::send(CAsynFrameMessage message) {
+    if (manager_.in_frame_thread()) { // it would wait for itself
+        com_ptr<IAsynMessageEvents> sink;
+        {
+            const std::scoped_lock guard(lock_);
+            if (!sinks_.contains(message.sink)) return E_UNEXPECTED;
+            sink = message.sink;
+        }
+        sink->OnMessage(message.type, message.object, message.argument);
+        return S_OK;
     }
-    if (letter.sink) letter.deliver();
+    std::promise<HRESULT> promise;
+    std::future<HRESULT> delivered = promise.get_future();
+    message.sender = &promise;
+    const HRESULT posted = post(message);
+    return failed(posted) ? posted : delivered.get();
 }
 
-void frame_messages::leave_waiting(message& returned) {
+// One reference to a sink serves for all of its messages that follow each other.
+void frame_messages::deliver(packet& arrived) {
+    receive(arrived);
+    com_ptr<IAsynMessageEvents> sink;
+    for (std::size_t i = 0; i < arrived.count; ++i) {
+        CAsynFrameMessage message;
+        com_ptr<IAsynMessageEvents> next;
+        {
+            const std::scoped_lock guard(taking_);
+            message = std::exchange(arrived.messages[i], {});
+            if (message.sink != sink.get()) next = message.sink;
+        }
+        if (message.sink != sink.get()) sink = std::move(next);
+        if (!sink) continue;
+        sink->OnMessage(message.type, message.object, message.argument);
+        if (!message.sender) continue;
+        sink = nullptr; // before the sender goes on
+        answer(message.sender, S_OK);
+    }
+}
+
+void frame_messages::drop(packet& arrived) {
+    receive(arrived);
+    const std::scoped_lock guard(taking_);
+    arrived.messages.fill({});
+}
+
+// Closes the packet, and puts away the one before it.
+void frame_messages::receive(packet& arrived) {
     const std::scoped_lock guard(lock_);
-    returned.in_queue = false;
-    if (!returned.to) empty_.erase(returned.place);
+    if (newest_ == &arrived) close_packet();
+    if (received_) spare_.splice(spare_.end(), packets_, received_->place);
+    received_ = &arrived;
 }
 
-frame_messages::taken_letter frame_messages::take(message& from, std::list<message>& done) {
-    registration& to = *std::exchange(from.to, nullptr);
-    std::list<message>& next = from.in_queue ? empty_ : done;
-    next.splice(next.end(), to.waiting, from.place);
-    return {to.sink, std::move(from.text)};
-}
-
-std::list<frame_messages::taken_letter> frame_messages::take_all(registration& from,
-                                                                 std::list<message>& done) {
-    std::list<taken_letter> taken;
-    while (!from.waiting.empty()) taken.push_back(take(from.waiting.front(), done));
+template <class Wanted>
+std::vector<frame_messages::canceled_message> frame_messages::take_out(Wanted&& wanted) {
+    std::vector<canceled_message> taken;
+    const std::scoped_lock guard(taking_);
+    for (packet& waiting : packets_)
+        for (CAsynFrameMessage& message : waiting.messages)
+            if (message.sink && wanted(message)) taken.push_back({message.sink, std::exchange(message, {})});
     return taken;
+}
+
+// A sender learns last, when nothing here refers to the sink any more.
+void frame_messages::cancel_all(std::vector<canceled_message>& canceled) {
+    for (auto& [sink, message] : canceled) {
+        sink->OnMessageCanceled(message.type, message.object, message.argument);
+        sink = nullptr;
+        answer(message.sender, E_FAIL);
+    }
 }
 
 } // namespace framework

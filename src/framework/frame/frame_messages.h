@@ -3,18 +3,28 @@
 #include "framework/frame/asyn_io_manager.h"
 #include "interfaces/asyn_message_events.h"
 #include "interfaces/com_ptr.h"
+#include "mempool/quick_lock.h"
 
+#include <array>
 #include <future>
 #include <list>
 #include <mutex>
-#include <optional>
 #include <unordered_map>
+#include <vector>
 
 namespace framework {
 
-// The sinks that receive messages, and what is on its way to them. Each message is taken from its sink once,
-// under the lock: by the frame thread, which then delivers it, or by whoever cancels it. Sinks are called
-// without the lock. Any thread may call at any time.
+struct CAsynFrameMessage {
+    IAsynMessageEvents* sink = nullptr; // null once it was cancelled
+    std::uint32_t type = 0;
+    std::intptr_t object = 0;
+    std::intptr_t argument = 0;
+    std::promise<HRESULT>* sender = nullptr; // who waits for it, if anybody
+};
+
+// The sinks that receive messages, and what is on its way to them. Each message is taken out of its packet
+// once: by the frame thread, which then delivers it, or by whoever cancels it. Sinks are called without a
+// lock. Any thread may call at any time.
 class frame_messages {
 public:
     explicit frame_messages(asyn_io_manager& manager) : manager_(manager) {}
@@ -24,69 +34,62 @@ public:
     HRESULT unregister_sink(IAsynMessageEvents* sink); // cancels what is on its way
     HRESULT cancel(IAsynMessageEvents* sink);
 
-    HRESULT post(IAsynMessageEvents* sink, std::uint32_t type, std::intptr_t object, std::intptr_t argument);
+    HRESULT post(const CAsynFrameMessage& message);
 
     // Waits until the message was delivered. Fails when it was cancelled, and at once when no loop runs that
     // would deliver it.
-    HRESULT send(IAsynMessageEvents* sink, std::uint32_t type, std::intptr_t object, std::intptr_t argument);
+    HRESULT send(CAsynFrameMessage message);
 
     // Whether other threads may wait for a delivery. The end cancels what they wait for.
     void begin_sending();
     void end_sending();
 
 private:
-    struct letter {
-        std::uint32_t type;
-        std::intptr_t object;
-        std::intptr_t argument;
-        std::optional<std::promise<HRESULT>> answer; // for a sender that waits
-    };
-
-    // A letter that was taken from its sink's list, for the sink to hear of it.
-    struct taken_letter {
-        com_ptr<IAsynMessageEvents> sink;
-        letter text;
-
-        void deliver();
-        void cancel();
-    };
-
-    struct registration;
-
-    // The packet that carries a letter through the frame's queue.
-    struct message final : completion {
-        message(frame_messages& owner, letter text) : owner(owner), text(std::move(text)) {}
+    // Messages posted in a row, which travel through the frame's queue together. A due timer waits until all
+    // of them are delivered, so they are not many.
+    struct packet final : completion {
+        explicit packet(frame_messages& owner) : owner(owner) {}
 
         void complete() override { owner.deliver(*this); }
-        void abandon() override { owner.leave_waiting(*this); }
+        void abandon() override { owner.drop(*this); }
 
         frame_messages& owner;
-        letter text;
-        registration* to = nullptr; // null once the letter was taken
-        std::list<message>::iterator place;
-        bool in_queue = true;
+        std::list<packet>::iterator place;
+        std::size_t count = 0; // once it is closed
+        std::array<CAsynFrameMessage, 40> messages;
     };
 
-    struct registration {
+    struct canceled_message {
         com_ptr<IAsynMessageEvents> sink;
-        std::list<message> waiting; // in the order in which they were posted
+        CAsynFrameMessage message;
     };
 
-    using sink_map = std::unordered_map<IAsynMessageEvents*, registration>;
+    void deliver(packet& arrived);
+    void drop(packet& arrived);
+    void receive(packet& arrived);
 
-    HRESULT enter(IAsynMessageEvents* sink, letter text);
-    void deliver(message& returned);
-    void leave_waiting(message& returned); // for its sink to cancel it
+    // Under the posters' lock.
+    void open_packet();
+    void close_packet();
+    template <class Wanted>
+    std::vector<canceled_message> take_out(Wanted&& wanted);
 
-    // Under the lock. Packets that are not in the queue any more go to `done`, to be freed without the lock.
-    taken_letter take(message& from, std::list<message>& done);
-    std::list<taken_letter> take_all(registration& from, std::list<message>& done);
+    static void cancel_all(std::vector<canceled_message>& canceled);
 
     asyn_io_manager& manager_;
-    std::mutex lock_;
+
+    yemmet::quick_lock lock_;
+    packet* newest_ = nullptr;     // still open
+    std::size_t newest_count_ = 0; // of its messages
     bool sending_ = false;
-    sink_map sinks_;
-    std::list<message> empty_; // their letters were cancelled, and they are still in the queue
+    std::unordered_map<IAsynMessageEvents*, com_ptr<IAsynMessageEvents>> sinks_;
+    std::list<packet> packets_; // in the order of the queue
+    std::list<packet> spare_;
+    packet* received_ = nullptr; // the last that has come back
+
+    // Held to take a message out, after the lock above if both are needed. The frame thread needs only this
+    // one for each message, so that it does not have to queue up with the posters.
+    yemmet::quick_lock taking_;
 };
 
 } // namespace framework
