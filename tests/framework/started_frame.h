@@ -42,6 +42,14 @@ struct operation_sink : platform::com_object<IAsynIoOperationEvents> {
     std::function<void(IAsynIoOperation* operation)> on_complete = [](auto) {};
 };
 
+// Stands for the host, which unloads the plug-ins when the frame stops.
+struct stop_sink : platform::com_object<IAsynFrameEvents> {
+    HRESULT OnFrameStart() override { return S_OK; }
+    HRESULT OnFrameStop() override { return on_stop(), S_OK; }
+
+    std::function<void()> on_stop;
+};
+
 // From the class objects of the library that the tests are linked with, or of one that was loaded.
 inline com_ptr<IAsynFramePlugin>
 make_frame(decltype(DllGetClassObject)& get_class_object = DllGetClassObject) {
@@ -63,6 +71,15 @@ public:
     void stop() {
         frame->UnregisterMessageSink(runner_.get());
         plugin->Uninit();
+    }
+
+    // Runs the action on the frame thread when its loop has ended.
+    void stop(const std::function<void()>& action) {
+        const auto sink = platform::make_object<stop_sink>();
+        sink->on_stop = action;
+        frame->AdviseFrameEvents(sink.get());
+        stop();
+        frame->UnadviseFrameEvents(sink.get());
     }
 
     // Runs the action on the frame thread, and returns when it has ended.
