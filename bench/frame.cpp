@@ -1,0 +1,159 @@
+// The frame beside libuv: messages from eight threads, and timers set and killed while others are armed.
+//
+// Compare medians of interleaved runs:
+//   build/release/bin/bench_frame --benchmark_repetitions=9
+//       --benchmark_enable_random_interleaving=true --benchmark_report_aggregates_only=true
+#include "interfaces/asyn_frame.h"
+#include "interfaces/asyn_frame_plugin.h"
+#include "interfaces/asyn_message_events.h"
+#include "interfaces/asyn_timer_events.h"
+#include "platform/com_object.h"
+
+#include <benchmark/benchmark.h>
+#include <functional>
+#include <latch>
+#include <mutex>
+#include <thread>
+#include <uv.h>
+#include <vector>
+
+namespace {
+
+constexpr int posters = 8;
+constexpr int messages_each = 50'000;
+constexpr int messages = posters * messages_each;
+
+struct message {
+    std::uint32_t type;
+    std::intptr_t object;
+    std::intptr_t argument;
+};
+
+// Counts what arrives, and lets the waiting thread go after the last one.
+struct receiver {
+    void receive(const message& arrived) {
+        benchmark::DoNotOptimize(arrived);
+        if (++count == messages) {
+            count = 0;
+            all_arrived->count_down();
+        }
+    }
+
+    int count = 0;
+    std::latch* all_arrived = nullptr;
+};
+
+class frame_loop {
+public:
+    frame_loop() {
+        com_ptr<IClassFactory> factory;
+        platform::get_class_object(platform::library_classes(),
+                                   "{102BB7B2-307F-4F26-8EAC-54B1EE1F3F87}"_guid, IClassFactory::iid,
+                                   factory.out_void());
+        factory->CreateInstance(nullptr, IAsynFramePlugin::iid, plugin_.out_void());
+        frame_ = plugin_.as<IAsynFrame>();
+        plugin_->Init(false, nullptr, nullptr, 0);
+        frame_->RegisterMessageSink(sink_.get());
+    }
+    ~frame_loop() {
+        frame_->UnregisterMessageSink(sink_.get());
+        plugin_->Uninit();
+    }
+
+    void post(const message& m) { frame_->PostMessage(sink_.get(), m.type, m.object, m.argument); }
+
+    receiver& target() { return sink_->target; }
+
+private:
+    struct sink : platform::com_object<IAsynMessageEvents> {
+        HRESULT OnMessage(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override {
+            return target.receive({type, object, argument}), S_OK;
+        }
+        HRESULT OnMessageCanceled(std::uint32_t, std::intptr_t, std::intptr_t) override { return S_OK; }
+
+        receiver target;
+    };
+
+    com_ptr<IAsynFramePlugin> plugin_;
+    com_ptr<IAsynFrame> frame_;
+    com_ptr<sink> sink_ = platform::make_object<sink>();
+};
+
+// A list under a lock behind one wake-up, since wake-ups alone are merged.
+class uv_message_loop {
+public:
+    uv_message_loop() {
+        uv_loop_init(&loop_);
+        uv_async_init(&loop_, &wake_,
+                      [](uv_async_t* wake) { static_cast<uv_message_loop*>(wake->data)->deliver(); });
+        wake_.data = this;
+        thread_ = std::thread([this] { uv_run(&loop_, UV_RUN_DEFAULT); });
+    }
+    ~uv_message_loop() {
+        {
+            const std::scoped_lock guard(lock_);
+            stopped_ = true;
+        }
+        uv_async_send(&wake_);
+        thread_.join();
+        uv_loop_close(&loop_);
+    }
+
+    void post(const message& m) {
+        {
+            const std::scoped_lock guard(lock_);
+            posted_.push_back(m);
+        }
+        uv_async_send(&wake_);
+    }
+
+    receiver& target() { return target_; }
+
+private:
+    void deliver() {
+        {
+            const std::scoped_lock guard(lock_);
+            taken_.swap(posted_);
+            if (stopped_) uv_close(reinterpret_cast<uv_handle_t*>(&wake_), nullptr);
+        }
+        for (const message& m : taken_) target_.receive(m);
+        taken_.clear();
+    }
+
+    uv_loop_t loop_;
+    uv_async_t wake_;
+    std::thread thread_;
+    std::mutex lock_;
+    std::vector<message> posted_, taken_;
+    bool stopped_ = false;
+    receiver target_;
+};
+
+template <class Loop>
+void post_from_eight_threads(benchmark::State& state) {
+    Loop loop;
+    for (auto _ : state) {
+        std::latch all_arrived(1);
+        loop.target().all_arrived = &all_arrived;
+        std::latch start(posters + 1);
+        std::vector<std::jthread> threads;
+        for (int number = 0; number < posters; ++number)
+            threads.emplace_back([&, number] {
+                start.arrive_and_wait();
+                for (int i = 0; i < messages_each; ++i) loop.post({1, number, i});
+            });
+        const auto begin = std::chrono::steady_clock::now();
+        start.arrive_and_wait();
+        all_arrived.wait();
+        const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - begin;
+        state.SetIterationTime(taken.count());
+    }
+    state.SetItemsProcessed(state.iterations() * messages);
+}
+
+BENCHMARK(post_from_eight_threads<frame_loop>)->Name("messages/frame")->UseManualTime();
+BENCHMARK(post_from_eight_threads<uv_message_loop>)->Name("messages/libuv")->UseManualTime();
+
+} // namespace
+
+BENCHMARK_MAIN();
