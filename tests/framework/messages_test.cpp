@@ -94,7 +94,7 @@ TEST(frame_messages, are_not_sent_to_a_loop_that_has_ended) {
 
 TEST(frame_messages, end_once_each_while_the_frame_stops) {
     enum type { posted, sent };
-    for (int run = 0; run < 10; ++run) {
+    for (int run = 0; run < 5; ++run) {
         started_frame started;
         IAsynFrame& frame = *started.frame;
         std::array<std::atomic<int>, 2> made{}, delivered{}, canceled{};

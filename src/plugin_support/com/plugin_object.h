@@ -1,12 +1,12 @@
 #pragma once
 
-#include "interfaces/asyn_frame.h"
 #include "interfaces/download_lib.h"
 #include "interfaces/download_lib_events.h"
 #include "interfaces/download_lib_plugin.h"
 #include "interfaces/language_service.h"
 #include "platform/com_object.h"
 #include "plugin_support/base/charset.h"
+#include "plugin_support/com/module_frame.h"
 
 namespace plugin_support {
 
@@ -31,7 +31,7 @@ protected:
     void attach(IDownloadLib* host) {
         module_host = host;
         host->Advise(this);
-        host->QueryObject(IAsynFrame::iid, frame_.out_void());
+        host->QueryObject(IAsynFrame::iid, module_frame.out_void());
         com_ptr<ILanguageService> language;
         host->QueryObject(ILanguageService::iid, language.out_void());
         charset_analyser::instance().set_mlang(language.get());
@@ -39,10 +39,8 @@ protected:
     void detach() {
         charset_analyser::instance().release();
         module_host->Unadvise(this);
-        frame_ = nullptr;
+        module_frame = nullptr;
     }
-
-    com_ptr<IAsynFrame> frame_; // null when the host has none
 };
 
 } // namespace plugin_support

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "interfaces/asyn_frame.h"
+#include "interfaces/com_ptr.h"
+
+namespace plugin_support {
+
+// The frame that this library's code runs on, between its Load and its Unload; null when the host has none.
+inline com_ptr<IAsynFrame> module_frame;
+
+} // namespace plugin_support

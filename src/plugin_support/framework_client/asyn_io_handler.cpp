@@ -1,0 +1,37 @@
+#include "plugin_support/framework_client/asyn_io_handler.h"
+
+#include "plugin_support/com/module_frame.h"
+
+#include <algorithm>
+
+namespace plugin_support {
+
+HRESULT asyn_io_operation::post_complete() {
+    return module_frame->PostCompletion(operation_.get());
+}
+
+asyn_io_operation* asyn_io_handler::create_operation(std::uint32_t buffer_size) {
+    com_ptr<IAsynIoOperation> made;
+    if (failed(module_frame->CreateAsynIoOperation(operation_sink_.get(), made.out()))) return nullptr;
+    if (buffer_size != 0 && failed(made->NewOpBuffer(buffer_size))) return nullptr;
+    std::unique_ptr<asyn_io_operation> operation(new asyn_io_operation(*this, made));
+    made->SetOpParam(reinterpret_cast<std::intptr_t>(operation.get()));
+    return operations_.emplace_back(std::move(operation)).get();
+}
+
+void asyn_io_handler::delete_operation(asyn_io_operation* operation) {
+    const auto found = std::ranges::find(operations_, operation, &std::unique_ptr<asyn_io_operation>::get);
+    if (found == operations_.end()) return;
+    const std::unique_ptr<asyn_io_operation> deleted = std::move(*found); // after it has left the list
+    operations_.erase(found);
+}
+
+HRESULT asyn_io_handler::CAsynIoOperationEvents::OnIoComplete(IAsynIoOperation* completed) {
+    std::intptr_t param = 0;
+    completed->GetOpParam(&param);
+    const auto operation = reinterpret_cast<asyn_io_operation*>(param);
+    operation->handler_.on_io_complete(operation);
+    return S_OK;
+}
+
+} // namespace plugin_support

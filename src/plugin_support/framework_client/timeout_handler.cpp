@@ -1,0 +1,28 @@
+#include "plugin_support/framework_client/timeout_handler.h"
+
+#include "plugin_support/com/module_frame.h"
+
+namespace plugin_support {
+
+timeout_handler::~timeout_handler() {
+    kill_timers();
+    if (timer_sink_) timer_sink_->handler = nullptr;
+}
+
+HRESULT timeout_handler::set_timer(std::uint32_t timer_id, std::uint32_t milliseconds, bool repeat) {
+    if (!timer_sink_) {
+        timer_sink_ = platform::make_object<CAsynTimerEvents>();
+        timer_sink_->handler = this;
+    }
+    return module_frame->SetTimer(timer_sink_.get(), timer_id, milliseconds, repeat);
+}
+
+HRESULT timeout_handler::kill_timer(std::uint32_t timer_id) {
+    return timer_sink_ ? module_frame->KillTimer(timer_sink_.get(), timer_id) : E_UNEXPECTED;
+}
+
+HRESULT timeout_handler::kill_timers() {
+    return timer_sink_ ? module_frame->KillTimers(timer_sink_.get()) : S_OK;
+}
+
+} // namespace plugin_support

@@ -1,0 +1,88 @@
+// What plug-ins reach the frame through, on a real one.
+#include "framework/started_frame.h"
+#include "plugin_support/com/module_frame.h"
+#include "plugin_support/framework_client/asyn_io_handler.h"
+#include "plugin_support/framework_client/asyn_message_handler.h"
+#include "plugin_support/framework_client/timeout_handler.h"
+
+namespace framework {
+namespace {
+
+using testing::ElementsAre;
+
+// Notes everything that it hears.
+class component : public plugin_support::timeout_handler,
+                  public plugin_support::asyn_message_handler,
+                  public plugin_support::asyn_io_handler {
+public:
+    explicit component(std::vector<std::string>& heard) : heard_(heard) {}
+    ~component() override { close(); }
+
+private:
+    void on_timeout(std::uint32_t id) override { heard_.push_back("timer " + std::to_string(id)); }
+    void on_message(std::uint32_t, std::intptr_t number, std::intptr_t) override {
+        heard_.push_back("message " + std::to_string(number));
+    }
+    void on_message_canceled(std::uint32_t, std::intptr_t number, std::intptr_t) override {
+        heard_.push_back("canceled " + std::to_string(number));
+    }
+    void on_io_complete(plugin_support::asyn_io_operation* operation) override {
+        heard_.push_back("operation " + std::to_string(static_cast<int>(operation->type)));
+        delete_operation(operation);
+    }
+
+    std::vector<std::string>& heard_;
+};
+
+class client : public testing::Test {
+protected:
+    client() {
+        plugin_support::module_frame = started.frame.get();
+        tested = std::make_unique<component>(heard);
+    }
+    ~client() override {
+        started.stop([&] { tested = nullptr; });
+        plugin_support::module_frame = nullptr;
+    }
+
+    started_frame started;
+    std::vector<std::string> heard;
+    std::unique_ptr<component> tested;
+};
+
+TEST_F(client, hears_of_timers_messages_and_operations) {
+    started.run([&] {
+        EXPECT_EQ(tested->kill_timers(), S_OK); // before there are any
+        tested->post_message(0, 1, 0);
+        plugin_support::asyn_io_operation* const operation = tested->create_operation(10);
+        operation->type = plugin_support::io_type::accept;
+        EXPECT_EQ(operation->post_complete(), S_OK);
+        EXPECT_EQ(tested->send_message(0, 2, 0), S_OK);
+    });
+    started.run([] {});
+    started.run([&] {
+        EXPECT_EQ(tested->set_timer(7, 0, false), S_OK);
+        EXPECT_EQ(tested->set_timer(7, 0, false), E_UNEXPECTED);
+    });
+    while (heard.size() < 4) started.run([] {});
+    EXPECT_THAT(heard, ElementsAre("message 2", "message 1", "operation 4", "timer 7"));
+}
+
+TEST_F(client, hears_nothing_once_it_is_gone) {
+    started.run([&] {
+        tested->set_timer(1, 0, false);
+        tested->set_timer(2, 1, true);
+        for (int i = 0; i < 3; ++i) tested->create_operation(0)->post_complete();
+        tested->post_message(0, 1, 0);
+        tested->post_message(0, 2, 0);
+        EXPECT_EQ(tested->close(), S_OK);
+        EXPECT_EQ(tested->close(), S_OK);
+        EXPECT_EQ(tested->post_message(0, 3, 0), E_UNEXPECTED);
+        tested = nullptr;
+    });
+    started.run([] {});
+    EXPECT_THAT(heard, ElementsAre("canceled 1", "canceled 2"));
+}
+
+} // namespace
+} // namespace framework
