@@ -5,13 +5,17 @@
 namespace plugin_support {
 
 HRESULT CStringSetter::Set(std::uint32_t length, const char* data) {
-    target_->assign(length ? data : "", length);
-    return S_OK;
+    return platform::unless_memory_is_short([&] {
+        target_->assign(length ? data : "", length);
+        return S_OK;
+    });
 }
 
 HRESULT CStringArraySetter::Set(tagSTRING_ARRAY texts) {
-    string_array_to_vector(texts, *target_);
-    return S_OK;
+    return platform::unless_memory_is_short([&] {
+        string_array_to_vector(texts, *target_);
+        return S_OK;
+    });
 }
 
 } // namespace plugin_support

@@ -23,13 +23,17 @@ void array_to_range_vector(tagRANGE_ARRAY array, range_list& out) {
 }
 
 HRESULT CRangesSetter::SetRanges(std::uint32_t count, const range* ranges) {
-    array_to_range_queue({count, ranges}, *target_);
-    return S_OK;
+    return platform::unless_memory_is_short([&] {
+        array_to_range_queue({count, ranges}, *target_);
+        return S_OK;
+    });
 }
 
 HRESULT CResourcesSetter::SetResources(std::uint32_t count, const resource_handle* resources) {
-    target_->assign(resources, resources + count);
-    return S_OK;
+    return platform::unless_memory_is_short([&] {
+        target_->assign(resources, resources + count);
+        return S_OK;
+    });
 }
 
 } // namespace plugin_support
