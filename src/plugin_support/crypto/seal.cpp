@@ -1,11 +1,11 @@
 #include "plugin_support/crypto/seal.h"
 
+#include "plugin_support/base/hex.h"
 #include "plugin_support/crypto/aes.h"
 
 #include <algorithm>
 #include <array>
 #include <charconv>
-#include <cstdio>
 
 namespace plugin_support {
 namespace {
@@ -23,9 +23,7 @@ CAES cipher_for(std::string_view key) {
 
 std::string seal_string(std::string_view text, std::string_view key) {
     if (text.empty()) return {};
-    char prefix[prefix_size + 1];
-    std::snprintf(prefix, sizeof prefix, "%08X", static_cast<std::uint32_t>(text.size()));
-    std::string sealed = prefix;
+    std::string sealed = uint32_to_hex_be(static_cast<std::uint32_t>(text.size()));
     sealed += text;
     sealed.resize((sealed.size() + block_size - 1) / block_size * block_size, ' ');
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/text.h"
+#include "plugin_support/base/decimal.h"
 
 #include <cstdint>
 #include <string>
@@ -16,12 +17,8 @@ inline std::string int_to_string(std::int32_t value) {
 inline std::string uint_to_string(std::uint32_t value) {
     return std::to_string(value);
 }
-inline std::string int64_to_string(std::int64_t value) {
-    return std::to_string(value);
-}
-inline std::string uint64_to_string(std::uint64_t value) {
-    return std::to_string(value);
-}
+using plugin_support::int64_to_string;
+using plugin_support::uint64_to_string;
 inline std::u16string int_to_wstring(std::int32_t value) {
     return platform::to_utf16(std::to_string(value));
 }
