@@ -1,0 +1,229 @@
+#include "framework/plain_peer.h"
+#include "framework/request.h"
+#include "interfaces/asyn_tcp_socket.h"
+#include "platform/error.h"
+#include "platform/host_lookup.h"
+#include "platform/network.h"
+#include "platform/wait.h"
+
+#include <deque>
+#include <filesystem>
+#include <fstream>
+
+namespace framework {
+namespace {
+
+using testing::ElementsAre;
+
+// How many descriptors or threads this process has.
+std::size_t count_of(const char* folder) {
+    return std::distance(std::filesystem::directory_iterator(folder), {});
+}
+
+// How many connects to a port are waiting for an answer, as the system knows them.
+std::size_t half_open_to(std::uint16_t port) {
+    char wanted[] = ":0000 02 "; // SYN_SENT
+    std::snprintf(wanted, sizeof wanted, ":%04X 02 ", port);
+    std::ifstream table("/proc/thread-self/net/tcp");
+    std::size_t count = 0;
+    for (std::string line; std::getline(table, line);) count += line.find(wanted) != std::string::npos;
+    return count;
+}
+
+// A place where nobody answers: the queue of the listener is full.
+class silent_listener {
+public:
+    silent_listener() {
+        const sockaddr_in place{
+            .sin_family = AF_INET, .sin_port = htons(port()), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        EXPECT_EQ(::connect(only_guest_.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
+    }
+
+    std::uint16_t port() const { return listener_.port(); }
+
+private:
+    plain_listener listener_{"127.0.0.1", 0, 0};
+    plain_socket only_guest_{::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+};
+
+// A client's socket with the operation of its connect.
+struct connecting {
+    explicit connecting(started_frame& frame) : operation(frame) {
+        frame.run([&] { frame.frame->CreateTcpSocket(socket.out()); });
+    }
+    void start(const std::string& host, std::uint16_t port,
+               std::int32_t priority = 0) { // on the frame thread
+        EXPECT_EQ(socket->Connect(operation.get(), host.size(), host.data(), port, priority), S_OK);
+    }
+
+    com_ptr<IAsynTcpSocket> socket;
+    request operation;
+};
+
+class connects : public testing::Test {
+protected:
+    using getter = HRESULT (IAsynFrame::*)(std::uint32_t*);
+
+    std::uint32_t ask(getter count) {
+        std::uint32_t answer = 0;
+        EXPECT_EQ((started.frame.get()->*count)(&answer), S_OK);
+        return answer;
+    }
+
+    started_frame started;
+};
+
+TEST_F(connects, have_limits_that_leave_something_to_others) {
+    EXPECT_EQ(ask(&IAsynFrame::GetMaxSynCount), 58u);
+    EXPECT_EQ(ask(&IAsynFrame::GetMaxConnection), 1000u);
+    for (const auto& [wanted, limit] : {std::pair(1u, 1u), {2u, 1u}, {3u, 1u}, {4u, 2u}, {500u, 254u}}) {
+        EXPECT_EQ(started.frame->SetMaxSynCount(wanted), S_OK);
+        EXPECT_EQ(ask(&IAsynFrame::GetMaxSynCount), limit);
+    }
+    EXPECT_EQ(started.frame->SetMaxConnection(5000), S_OK);
+    EXPECT_EQ(ask(&IAsynFrame::GetMaxConnection), 1000u);
+    EXPECT_EQ(started.frame->SetMaxSynCount(0), E_INVALIDARG);
+    EXPECT_EQ(started.frame->SetMaxConnection(0), E_INVALIDARG);
+    EXPECT_EQ(started.frame->GetSynCount(nullptr), E_INVALIDARG);
+}
+
+TEST_F(connects, wait_for_a_place_and_the_most_wanted_goes_first) {
+    const silent_listener nobody;
+    const plain_listener somebody;
+    started.frame->SetMaxSynCount(1);
+    connecting silent(started), late(started), wanted(started), last(started);
+    started.run([&] {
+        silent.start("127.0.0.1", nobody.port());
+        late.start("127.0.0.1", somebody.port());
+        wanted.start("127.0.0.1.", somebody.port(), 100); // a dot at the end says nothing
+        last.start("127.0.0.1", somebody.port());
+    });
+    EXPECT_EQ(half_open_to(nobody.port()), 1u);
+    EXPECT_EQ(ask(&IAsynFrame::GetSynCount), 4u);
+    EXPECT_EQ(ask(&IAsynFrame::GetConnectionCount), 1u);
+
+    started.run([&] { silent.socket->Close(); });
+    EXPECT_EQ(silent.operation.wait(), (outcome{platform::operation_aborted, 0}));
+    std::uint16_t ports[3];
+    for (connecting* const next : {&wanted, &late, &last}) EXPECT_EQ(next->operation.wait(), (outcome{0, 0}));
+    started.run([&] {
+        std::uint32_t address;
+        wanted.socket->GetLocalAddress(&address, &ports[0]);
+        late.socket->GetLocalAddress(&address, &ports[1]);
+        last.socket->GetLocalAddress(&address, &ports[2]);
+    });
+    for (const std::uint16_t port : ports) { // in the order in which they came
+        sockaddr_in guest;
+        socklen_t length = sizeof guest;
+        const plain_socket accepted(::accept(somebody.get(), reinterpret_cast<sockaddr*>(&guest), &length));
+        EXPECT_EQ(ntohs(guest.sin_port), port);
+    }
+    EXPECT_EQ(ask(&IAsynFrame::GetSynCount), 0u);
+    EXPECT_EQ(ask(&IAsynFrame::GetConnectionCount), 3u);
+}
+
+TEST_F(connects, begin_when_a_connected_socket_makes_room) {
+    const plain_listener listener;
+    started.frame->SetMaxConnection(1);
+    connecting first(started), second(started), third(started);
+    started.run([&] {
+        for (connecting* const each : {&first, &second, &third}) each->start("127.0.0.1", listener.port());
+    });
+    EXPECT_EQ(first.operation.wait(), (outcome{0, 0}));
+    EXPECT_EQ(ask(&IAsynFrame::GetSynCount), 2u);
+    started.run([&] { first.socket->Close(); });
+    EXPECT_EQ(second.operation.wait(), (outcome{0, 0}));
+    second.socket = nullptr; // on this thread
+    EXPECT_EQ(third.operation.wait(), (outcome{0, 0}));
+}
+
+TEST_F(connects, are_never_more_than_allowed_at_a_time) {
+    const silent_listener nobody;
+    std::deque<connecting> all;
+    for (int i = 0; i < 100; ++i) all.emplace_back(started);
+    started.run([&] {
+        for (connecting& each : all) each.start("127.0.0.1", nobody.port());
+    });
+    EXPECT_EQ(half_open_to(nobody.port()), 58u);
+    started.frame->SetMaxSynCount(72);
+    started.run([] {});
+    EXPECT_EQ(half_open_to(nobody.port()), 70u);
+    // The frame stops with all of them under way.
+}
+
+// The names and addresses of the machine do not count.
+class named_connects : public connects {
+protected:
+    named_connects() {
+        platform::replace_resolv_conf("");
+        platform::replace_hosts_file("");
+    }
+    ~named_connects() override {
+        platform::replace_resolv_conf({});
+        platform::replace_hosts_file({});
+        platform::replace_host_lookup({});
+    }
+};
+
+TEST_F(named_connects, fail_with_a_host_that_nobody_knows) {
+    platform::replace_host_lookup([](const std::string&) { return std::vector<std::string>(); });
+    connecting lost(started);
+    started.run([&] { lost.start("nowhere.test", 80); });
+    EXPECT_EQ(lost.operation.wait(), (outcome{platform::host_not_found, 0}));
+}
+
+TEST_F(named_connects, all_end_when_every_second_address_refuses) {
+    const plain_listener second("127.1.0.2", 0, 4000), fourth("127.1.0.4", second.port(), 4000);
+    platform::replace_host_lookup([](const std::string&) {
+        return std::vector<std::string>{"127.1.0.1", "127.1.0.2", "127.1.0.3", "127.1.0.4"};
+    });
+    started.frame->SetMaxConnection(100);
+    {
+        connecting first(started); // with which what stays begins
+        started.run([&] { first.start("four.test", second.port()); });
+        EXPECT_EQ(first.operation.wait(), (outcome{0, 0}));
+    }
+    started.run([] {});
+    const std::size_t open_before = count_of("/proc/self/fd");
+    const std::size_t threads_before = count_of("/proc/self/task");
+
+    constexpr int all = 2000;
+    std::counting_semaphore<> ended(0);
+    std::map<IAsynIoOperation*, com_ptr<IAsynTcpSocket>> sockets;
+    std::uint32_t most_connections = 0;
+    int connected = 0;
+    const auto sink = platform::make_object<operation_sink>();
+    sink->on_complete = [&](IAsynIoOperation* operation) {
+        std::int32_t error = -1;
+        operation->GetIoResult(&error, nullptr);
+        connected += error == 0;
+        most_connections = std::max(most_connections, ask(&IAsynFrame::GetConnectionCount));
+        sockets.extract(operation).mapped()->Close();
+        operation->Release();
+        ended.release();
+    };
+    started.run([&] {
+        for (int i = 0; i < all; ++i) {
+            IAsynIoOperation* operation;
+            started.frame->CreateAsynIoOperation(sink.get(), &operation);
+            operation->SetOpParam(0);
+            com_ptr<IAsynTcpSocket>& socket = sockets[operation];
+            started.frame->CreateTcpSocket(socket.out());
+            EXPECT_EQ(socket->Connect(operation, 9, "four.test", second.port(), 0), S_OK);
+        }
+        EXPECT_EQ(ask(&IAsynFrame::GetSynCount), std::uint32_t(all));
+    });
+    for (int i = 0; i < all; ++i) ended.acquire();
+    EXPECT_EQ(connected, all);
+    EXPECT_LE(most_connections, 100u);
+    EXPECT_EQ(ask(&IAsynFrame::GetSynCount), 0u);
+    EXPECT_EQ(ask(&IAsynFrame::GetConnectionCount), 0u);
+    started.run([] {});
+    EXPECT_EQ(count_of("/proc/self/fd"), open_before);
+    // The system forgets a thread only a moment after its end.
+    for (int i = 0; i < 1000 && count_of("/proc/self/task") > threads_before; ++i) platform::sleep(1);
+    EXPECT_LE(count_of("/proc/self/task"), threads_before);
+}
+
+} // namespace
+} // namespace framework

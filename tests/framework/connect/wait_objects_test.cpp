@@ -1,0 +1,98 @@
+#include "framework/connect/wait_objects_thread_manager.h"
+
+#include <functional>
+#include <gmock/gmock.h>
+#include <optional>
+#include <semaphore>
+
+namespace framework {
+namespace {
+
+using platform::create_event;
+using platform::set_event;
+
+class wait_objects : public testing::Test, frame_plugin, i_wait_objects_thread_notify {
+protected:
+    void SetUp() override { EXPECT_TRUE(manager.start(*this)); }
+    void TearDown() override {
+        manager.stop();
+        waiting.reset();
+        manager.drop_queue();
+    }
+
+    // On the frame thread.
+    void run(std::function<void()> action) {
+        struct packet final : completion {
+            void complete() override {
+                action();
+                done.release();
+            }
+            void abandon() override {}
+
+            std::function<void()> action;
+            std::binary_semaphore done{0};
+        } sent;
+        sent.action = std::move(action);
+        manager.post(sent);
+        sent.done.acquire();
+    }
+
+    void on_event(platform::handle event) override {
+        EXPECT_TRUE(manager.in_frame_thread());
+        heard.push_back(event);
+        told.release();
+    }
+    void on_frame_start() override {}
+    void on_loop_leave() override {}
+    void on_frame_stop() override {}
+
+    std::vector<platform::handle> heard;
+    std::counting_semaphore<> told{0};
+    asyn_io_manager manager;
+    std::optional<wait_objects_thread_manager> waiting{std::in_place, manager,
+                                                       static_cast<i_wait_objects_thread_notify&>(*this)};
+};
+
+TEST_F(wait_objects, may_be_more_than_one_thread_can_wait_for) {
+    std::vector<platform::unique_handle> events;
+    for (int i = 0; i < 150; ++i) events.push_back(create_event(platform::reset::automatic));
+    run([&] {
+        for (const auto& event : events) EXPECT_TRUE(waiting->add(event.get(), 0));
+    });
+    for (const auto& event : events) set_event(event.get());
+    for (std::size_t i = 0; i < events.size(); ++i) told.acquire();
+    run([&] {
+        std::vector<platform::handle> all;
+        for (const auto& event : events) all.push_back(event.get());
+        EXPECT_THAT(heard, testing::UnorderedElementsAreArray(all));
+    });
+}
+
+TEST_F(wait_objects, are_told_once_while_the_frame_thread_is_busy) {
+    const auto often = create_event(platform::reset::automatic);
+    run([&] {
+        waiting->add(often.get(), 0);
+        for (int i = 0; i < 100; ++i) {
+            set_event(often.get());
+            std::this_thread::yield();
+        }
+    });
+    told.acquire();
+    run([&] { waiting->remove(often.get()); });
+    EXPECT_LE(heard.size(), 2u); // and once more if it was set again meanwhile
+}
+
+TEST_F(wait_objects, are_heard_of_no_more_once_they_are_removed) {
+    for (int i = 0; i < 300; ++i)
+        run([&] {
+            const auto event = create_event(platform::reset::automatic);
+            waiting->add(event.get(), 0);
+            set_event(event.get());
+            if (i % 2) std::this_thread::yield();
+            waiting->remove(event.get());
+        });
+    run([&] { EXPECT_THAT(heard, testing::IsEmpty()); });
+}
+
+} // namespace
+} // namespace framework
