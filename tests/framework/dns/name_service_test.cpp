@@ -12,8 +12,8 @@
 #include "plugin_support/base/address_text.h"
 #include "plugin_support/com/string_setter.h"
 #include "support/own_network.h"
+#include "support/running_program.h"
 
-#include <csignal>
 #include <future>
 
 namespace framework {
@@ -31,26 +31,15 @@ std::uint32_t ipv4(const std::string& text) {
 // dnsmasq, on port 53 of one address.
 class name_server {
 public:
-    explicit name_server(const std::string& options) {
-        const std::string command =
-            "echo $$; exec setpriv --pdeathsig KILL dnsmasq --keep-in-foreground --conf-file "
-            "--no-resolv --no-hosts --bind-interfaces --user=root --pid-file "
-            "--log-facility=- " +
-            options + " 2>&1";
-        output_ = popen(("PATH=$PATH:/usr/sbin; " + command).c_str(), "r");
-        char line[256];
-        EXPECT_EQ(std::fscanf(output_, "%d\n", &process_), 1);
-        EXPECT_TRUE(std::fgets(line, sizeof line, output_));
-        EXPECT_THAT(line, testing::HasSubstr("started"));
-    }
-    ~name_server() {
-        kill(process_, SIGTERM);
-        pclose(output_);
+    explicit name_server(const std::string& options)
+        : program_("dnsmasq --keep-in-foreground --conf-file --no-resolv --no-hosts --bind-interfaces "
+                   "--user=root --pid-file --log-facility=- " +
+                   options + " 2>&1") {
+        EXPECT_NE(program_.find_line("started"), "");
     }
 
 private:
-    std::FILE* output_;
-    int process_ = 0;
+    running_program program_;
 };
 
 struct host_answer {
