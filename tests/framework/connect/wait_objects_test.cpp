@@ -1,9 +1,8 @@
 #include "framework/connect/wait_objects_thread_manager.h"
 
-#include <functional>
+#include "framework/frame_thread.h"
+
 #include <gmock/gmock.h>
-#include <optional>
-#include <semaphore>
 
 namespace framework {
 namespace {
@@ -11,45 +10,24 @@ namespace {
 using platform::create_event;
 using platform::set_event;
 
-class wait_objects : public testing::Test, frame_plugin, i_wait_objects_thread_notify {
+class wait_objects : public testing::Test, i_wait_objects_thread_notify {
 protected:
-    void SetUp() override { EXPECT_TRUE(manager.start(*this)); }
-    void TearDown() override {
-        manager.stop();
-        waiting.reset();
-        manager.drop_queue();
+    ~wait_objects() override {
+        run([&] { waiting.reset(); });
     }
 
-    // On the frame thread.
-    void run(std::function<void()> action) {
-        struct packet final : completion {
-            void complete() override {
-                action();
-                done.release();
-            }
-            void abandon() override {}
-
-            std::function<void()> action;
-            std::binary_semaphore done{0};
-        } sent;
-        sent.action = std::move(action);
-        manager.post(sent);
-        sent.done.acquire();
-    }
+    void run(std::function<void()> action) { frame.run(std::move(action)); }
 
     void on_event(platform::handle event) override {
-        EXPECT_TRUE(manager.in_frame_thread());
+        EXPECT_TRUE(frame.engine.io_manager.in_frame_thread());
         heard.push_back(event);
         told.release();
     }
-    void on_frame_start() override {}
-    void on_loop_leave() override {}
-    void on_frame_stop() override {}
 
     std::vector<platform::handle> heard;
     std::counting_semaphore<> told{0};
-    asyn_io_manager manager;
-    std::optional<wait_objects_thread_manager> waiting{std::in_place, manager,
+    frame_thread frame;
+    std::optional<wait_objects_thread_manager> waiting{std::in_place, frame.engine.io_manager,
                                                        static_cast<i_wait_objects_thread_notify&>(*this)};
 };
 

@@ -1,0 +1,109 @@
+// What others learn of the frame's connects.
+#include "framework/devices/tcp_socket.h"
+#include "framework/dns/resolver.h"
+#include "framework/frame_thread.h"
+#include "framework/plain_peer.h"
+#include "platform/host_lookup.h"
+#include "platform/network.h"
+
+#include <gmock/gmock.h>
+#include <sstream>
+
+namespace framework {
+namespace {
+
+using platform::make_object;
+using testing::ElementsAre;
+using testing::Pair;
+
+struct numbers final : platform::com_object<IStatDat> {
+    HRESULT SetInt64(tagSTRING section, tagSTRING key, std::int64_t value) override {
+        return values[name_of(section, key)] = value, S_OK;
+    }
+    HRESULT GetInt64(tagSTRING section, tagSTRING key, std::int64_t* value) override {
+        const auto found = values.find(name_of(section, key));
+        return found == values.end() ? E_FAIL : (*value = found->second, S_OK);
+    }
+    HRESULT SetInt(tagSTRING, tagSTRING, std::int32_t) override { return E_NOTIMPL; }
+    HRESULT GetInt(tagSTRING, tagSTRING, std::int32_t*) override { return E_NOTIMPL; }
+    HRESULT SetString(tagSTRING, tagSTRING, tagSTRING) override { return E_NOTIMPL; }
+    HRESULT GetString(tagSTRING, tagSTRING, IStringSetter*) override { return E_NOTIMPL; }
+
+    static std::string name_of(tagSTRING section, tagSTRING key) {
+        return std::string(section.view()) + '/' + std::string(key.view());
+    }
+    std::map<std::string, std::int64_t> values;
+};
+
+struct listener final : platform::com_object<IConnectManagerEvents> {
+    HRESULT OnConnectRequest(IAsynIoOperation*, std::uint32_t length, const char* host, std::uint32_t,
+                             std::int32_t priority) override {
+        return note("request", std::string_view(host, length), priority);
+    }
+    HRESULT OnResolveComplete(IAsynIoOperation*, std::int32_t code, tagSTRING_ARRAY found) override {
+        return note("resolved", code, found.count, found.items[1].view());
+    }
+    HRESULT OnConnectAttempt(IAsynIoOperation*, std::int32_t error, std::uint32_t length,
+                             const char* address) override {
+        return note("attempt", error, std::string_view(address, length));
+    }
+    HRESULT OnConnectComplete(IAsynIoOperation* operation, std::int32_t error) override {
+        ended = operation;
+        return note("complete", error);
+    }
+
+    template <class... Parts>
+    HRESULT note(const Parts&... parts) {
+        std::ostringstream text;
+        ((text << parts << ' '), ...);
+        heard.push_back(text.str());
+        return S_OK;
+    }
+
+    std::vector<std::string> heard;
+    IAsynIoOperation* ended = nullptr;
+};
+
+struct sink final : platform::com_object<IAsynIoOperationEvents> {
+    HRESULT OnIoComplete(IAsynIoOperation*) override { return done.release(), S_OK; }
+
+    std::binary_semaphore done{0};
+};
+
+TEST(connect_reports, tell_every_step_and_keep_the_averages) {
+    const plain_listener second("127.1.0.2");
+    platform::replace_resolv_conf("");
+    platform::replace_hosts_file("");
+    platform::replace_host_lookup([](const std::string&) {
+        return std::vector<std::string>{"127.1.0.1", "127.1.0.2"};
+    });
+    ASSERT_TRUE(acquire_resolver());
+    const auto statistics = make_object<numbers>();
+    statistics->values["connect_manager/connect_time_average"] = 1000;
+    const auto log = make_object<listener>();
+    const auto ended = make_object<sink>();
+    {
+        frame_thread frame(statistics.get());
+        frame.engine.connects->reports().Advise(log.get());
+        const auto operation = make_object<CAsynIoOperation>(
+            frame.engine.io_manager, std::make_shared<CAsynIoOperationObjects>(), ended.get());
+        operation->SetOpParam(0);
+        const auto socket = make_object<CAsynTcpSocket>(frame.engine);
+        frame.run([&] { socket->Connect(operation.get(), 8, "two.test", second.port(), 7); });
+        ended->done.acquire();
+        EXPECT_EQ(log->ended, operation.get());
+        frame.run([&] { socket->Close(); });
+        release_resolver(frame.engine.io_manager);
+    }
+    EXPECT_THAT(log->heard, ElementsAre("request two.test 7 ", "resolved 0 2 127.1.0.2 ",
+                                        "attempt 10061 127.1.0.1 ", "attempt 0 127.1.0.2 ", "complete 0 "));
+    const std::int64_t once = statistics->values["connect_manager_once/connect_time_average"];
+    EXPECT_EQ(statistics->values["connect_manager/connect_time_average"], (1000 + once) / 2);
+    EXPECT_EQ(statistics->values.count("connect_manager/dns_time_average"), 1u);
+    platform::replace_resolv_conf({});
+    platform::replace_hosts_file({});
+    platform::replace_host_lookup({});
+}
+
+} // namespace
+} // namespace framework

@@ -1,0 +1,87 @@
+// Sockets against the programs that they may meet.
+#include "framework/plain_peer.h"
+#include "framework/request.h"
+#include "interfaces/asyn_tcp_socket.h"
+#include "platform/error.h"
+#include "support/running_program.h"
+#include "support/scratch_folder.h"
+
+namespace framework {
+namespace {
+
+class peers : public testing::Test {
+protected:
+    void connect_to(std::uint16_t port) {
+        request connect(started);
+        ASSERT_EQ(connect.run([&](auto* it) { return socket->Connect(it, 9, "127.0.0.1", port, 0); }),
+                  (outcome{0, 0}));
+    }
+
+    started_frame started;
+    com_ptr<IAsynTcpSocket> socket = [this] {
+        com_ptr<IAsynTcpSocket> made;
+        started.run([&] { EXPECT_EQ(started.frame->CreateTcpSocket(made.out()), S_OK); });
+        return made;
+    }();
+};
+
+// What socat runs for the connection, and what a read of ten bytes then makes of it.
+struct behaviour {
+    const char* script;
+    outcome read;
+    std::int32_t patience = -1;
+
+    friend void PrintTo(const behaviour& it, std::ostream* out) { *out << it.script; }
+};
+
+class socat : public peers, public testing::WithParamInterface<behaviour> {};
+
+TEST_P(socat, is_read_as_it_behaves) {
+    running_program program("socat -d -d TCP-LISTEN:0,bind=127.0.0.1 SYSTEM:'" +
+                            std::string(GetParam().script) + "' 2>&1");
+    const std::string line = program.find_line("listening"); // "... on AF=2 127.0.0.1:12345"
+    connect_to(static_cast<std::uint16_t>(std::stoi(line.substr(line.rfind(':') + 1))));
+    started.run([&] { socket->SetSocketParam(GetParam().patience); });
+    request ten(started, 10);
+    EXPECT_EQ(ten.run([&](auto* it) { return socket->ReadComplete(it); }), GetParam().read);
+}
+
+INSTANTIATE_TEST_SUITE_P(, socat,
+                         testing::Values(behaviour{"printf 0123456789", {0, 10}},
+                                         behaviour{"printf 01234; sleep 0.05; printf 56789", {0, 10}},
+                                         behaviour{"printf 01234", {0, 0}}, // ends early
+                                         behaviour{"sleep 5", {platform::operation_aborted, 0}, 20}));
+
+TEST_F(peers, are_web_servers_that_send_much_or_nothing) {
+    const scratch_folder folder;
+    const std::string root = folder.native().string();
+    constexpr std::size_t size = 3'000'000;
+    folder.write("large", std::string(size, 'x'));
+    const std::uint16_t port = plain_listener().port(); // which is free now
+    folder.write("nginx.conf",
+                 "daemon off; master_process off; pid nginx.pid; error_log stderr notice; events {}\n"
+                 "http { access_log off; client_body_temp_path .; proxy_temp_path .;\n"
+                 "fastcgi_temp_path .; uwsgi_temp_path .; scgi_temp_path .;\n"
+                 "server { listen 127.0.0.1:" +
+                     std::to_string(port) + "; root " + root + "; location /no { return 444; } } }");
+    running_program program("nginx -e stderr -p " + root + " -c nginx.conf 2>&1");
+    ASSERT_NE(program.find_line("epoll"), ""); // it listens
+    const auto fetch = [&](std::string_view path) {
+        connect_to(port);
+        request question(started, "GET " + std::string(path) + " HTTP/1.0\r\n\r\n");
+        EXPECT_EQ(question.run([&](auto* it) { return socket->WriteComplete(it); }).error, 0);
+        request answer(started, 100'000);
+        std::size_t received = 0;
+        do {
+            EXPECT_EQ(answer.run([&](auto* it) { return socket->Read(it); }).error, 0);
+            received += answer.result().bytes;
+        } while (answer.result().bytes != 0);
+        started.run([&] { EXPECT_EQ(socket->Close(), S_OK); });
+        return received;
+    };
+    EXPECT_GT(fetch("/large"), size);
+    EXPECT_EQ(fetch("/no"), 0u);
+}
+
+} // namespace
+} // namespace framework
