@@ -1,0 +1,125 @@
+#include "host/plugin_loader.h"
+
+#include "host/stores/setting.h"
+#include "plugin_support/com/singleton.h"
+
+#include <algorithm>
+
+namespace pindrel {
+namespace {
+
+// Users can do without the library that serves other peers.
+bool is_forbidden(const std::string& library) {
+    return library == "vomel.dll" &&
+           plugin_support::singleton_use<setting>()->get_bool("env", "user_forbid_p2p_service", false);
+}
+
+} // namespace
+
+void plugin_loader::set_table(plugin_table table) {
+    const plugin_support::scoped_lock guard(lock_);
+    table_ = std::move(table);
+}
+
+HRESULT plugin_loader::load(const std::string& library) {
+    return calls_->call([&] { return load_here(library); });
+}
+
+HRESULT plugin_loader::unload(const std::string& library) {
+    return calls_->call([&] { return unload_here(library); });
+}
+
+std::vector<std::string> plugin_loader::loaded() const {
+    std::vector<std::string> names;
+    const plugin_support::scoped_lock guard(lock_);
+    for (const loaded_plugin& plugin : loaded_) names.push_back(plugin.name);
+    return names;
+}
+
+HRESULT plugin_loader::add(const std::string& library, const guid& class_id) {
+    const plugin_support::scoped_lock guard(lock_);
+    if (const plugin_entry* const known = table_.find(library))
+        return known->class_id == class_id ? S_OK : E_UNEXPECTED;
+    table_.plugins.push_back({library, class_id});
+    return S_OK;
+}
+
+std::optional<std::string> plugin_loader::find_provider(const guid& service) {
+    const plugin_support::scoped_lock guard(lock_);
+    const auto found = table_.providers.find(service);
+    if (found == table_.providers.end() || !table_.find(found->second)) return std::nullopt;
+    return found->second;
+}
+
+void plugin_loader::load_due(std::uint32_t elapsed) {
+    while (const auto library = take_due(elapsed)) load(*library);
+}
+
+// A delay below 0 counts as a very long one.
+std::optional<std::string> plugin_loader::take_due(std::uint32_t elapsed) {
+    const plugin_support::scoped_lock guard(lock_);
+    for (plugin_entry& entry : table_.plugins) {
+        const bool due = entry.load_delay == 0 || elapsed > static_cast<std::uint32_t>(entry.load_delay);
+        if (!due || entry.attempted || find(entry.library) != loaded_.end()) continue;
+        entry.attempted = true;
+        return entry.library;
+    }
+    return std::nullopt;
+}
+
+HRESULT plugin_loader::load_here(const std::string& library) {
+    plugin_entry entry;
+    {
+        const plugin_support::scoped_lock guard(lock_);
+        if (find(library) != loaded_.end()) return S_OK;
+        plugin_entry* const known = table_.find(library);
+        if (!known) return E_FAIL;
+        known->attempted = true;
+        entry = *known;
+    }
+    plugin_list loading;
+    if (is_forbidden(library) || !loading.emplace_back(library, plugin_library(entry)).library) return E_FAIL;
+
+    // It is listed from here on: what its own Load asks for may lead back to it.
+    const auto plugin = loading.begin();
+    {
+        const plugin_support::scoped_lock guard(lock_);
+        loaded_.splice(loaded_.end(), loading);
+    }
+    const HRESULT result = plugin->library->Load(&host_);
+
+    // Behind those that it needed, which will be unloaded after it; or off the list, and gone at the end.
+    const plugin_support::scoped_lock guard(lock_);
+    plugin->complete = succeeded(result);
+    plugin_list& next = plugin->complete ? loaded_ : loading;
+    next.splice(next.end(), loaded_, plugin);
+    return plugin->complete ? S_OK : E_FAIL;
+}
+
+HRESULT plugin_loader::unload_here(const std::string& library) {
+    const auto plugin = find(library);
+    if (plugin == loaded_.end() || !plugin->complete) return E_UNEXPECTED;
+    const com_ptr<IAsynFrame> frame = calls_->set_frame(nullptr);
+    unload(plugin);
+    calls_->set_frame(frame);
+    return S_OK;
+}
+
+void plugin_loader::unload_all() {
+    calls_->set_frame(nullptr);
+    while (!loaded_.empty()) unload(std::prev(loaded_.end()));
+}
+
+// It stays listed until it has unloaded.
+void plugin_loader::unload(plugin_list::iterator plugin) {
+    plugin->library->Unload();
+    plugin_list unloaded; // goes after the lock
+    const plugin_support::scoped_lock guard(lock_);
+    unloaded.splice(unloaded.end(), loaded_, plugin);
+}
+
+plugin_loader::plugin_list::iterator plugin_loader::find(const std::string& library) {
+    return std::ranges::find(loaded_, library, &loaded_plugin::name);
+}
+
+} // namespace pindrel
