@@ -1,6 +1,7 @@
 // What the host library hands out.
-#include "platform/com_object.h"
+#include "host/download_lib.h"
 
 std::span<const platform::class_entry> platform::library_classes() {
-    return {};
+    static constexpr class_entry classes[] = {{CLSID_DownloadLib, create_object<pindrel::CDownloadLib>}};
+    return classes;
 }

@@ -1,0 +1,221 @@
+#include "host/download_lib.h"
+
+#include "host/language_service.h"
+#include "host/objects/connect_info.h"
+#include "host/objects/zu_data.h"
+#include "host/user_limits.h"
+#include "interfaces/speed_limit.h"
+#include "interfaces/string_array_setter.h"
+#include "platform/clock.h"
+#include "platform/debug_text.h"
+#include "plugin_support/base/assertion.h"
+#include "plugin_support/base/charset.h"
+#include "plugin_support/com/string_ex.h"
+
+namespace pindrel {
+namespace {
+
+using platform::make_object;
+using platform::unless_memory_is_short;
+using plugin_support::charset_analyser;
+
+enum frame_timer : std::uint32_t { delayed_loads = 1, statistics_save = 2 };
+
+} // namespace
+
+void* CDownloadLib::other_face(const guid& id) {
+    return id == IDownloadLib::iid ? static_cast<IDownloadLib2*>(this) : nullptr;
+}
+
+HRESULT CDownloadLib::Init(tagSTRING plugins) {
+    {
+        const std::scoped_lock guard(lock_);
+        if (life_ == life::stopping) return E_UNEXPECTED;
+        if (++inits_ > 1) return init_result_;
+        init_result_ = S_OK;
+        life_ = life::starting;
+    }
+    const HRESULT result = unless_memory_is_short([&] { return start(plugins.view()); });
+    const std::scoped_lock guard(lock_);
+    return init_result_ = result;
+}
+
+HRESULT CDownloadLib::start(std::string_view plugins) {
+    register_built_in_services();
+    plugins_.set_table(plugins.empty() ? read_plugin_table(*setting_, *stat_data_)
+                                       : parse_plugin_list(plugins));
+    framework_ = plugin_library(read_framework_entry(*setting_));
+    if (!framework_) return E_FAIL;
+    start_tick_ = platform::tick();
+    const HRESULT loaded = framework_->Load(this);
+    if (failed(loaded)) return loaded;
+    if (!frame_) return E_FAIL; // nobody would hear of its start
+    life_.wait(life::starting);
+    raise(&IDownloadLibEvents::OnInit);
+    return S_OK;
+}
+
+HRESULT CDownloadLib::Uninit() {
+    {
+        const std::scoped_lock guard(lock_);
+        if (inits_ == 0) return E_UNEXPECTED;
+        if (--inits_ > 0) return S_OK;
+        life_ = life::stopping;
+    }
+    raise(&IDownloadLibEvents::OnUninit);
+    if (framework_) framework_->Unload(); // OnFrameStop unloads the plug-ins
+    framework_ = {};
+    unregister_built_in_services();
+    stat_data_->save();
+    life_ = life::stopped;
+    platform::write_debug_text("★★★★★ Tiva Safely Unload. 3Q");
+    return S_OK;
+}
+
+void CDownloadLib::register_built_in_services() {
+    const auto language = make_object<language_service>();
+    RegisterObject(ILanguageService::iid, language.get());
+    charset_analyser::instance().set_mlang(language.get());
+    message_pool_.emplace();
+    for (const guid& id : {ISetting::iid, IStatDat::iid, IStatDatEncrpyt::iid, IPeerConf::iid})
+        RegisterObject(id, stores_.at(id).get());
+    global_export_ = make_object<CGlobalExportObject>(this);
+    RegisterObject(IGlobalExportObject::iid, global_export_.get());
+}
+
+void CDownloadLib::unregister_built_in_services() {
+    for (const guid& id :
+         {ISetting::iid, IStatDat::iid, IStatDatEncrpyt::iid, IPeerConf::iid, IGlobalExportObject::iid})
+        UnregisterObject(id);
+    global_export_ = nullptr;
+    message_pool_.reset();
+    charset_analyser::instance().release();
+    UnregisterObject(ILanguageService::iid);
+}
+
+HRESULT CDownloadLib::RegisterObject(const guid& id, IUnknown* object) {
+    if (!object) return E_INVALIDARG;
+    com_ptr<IAsynFrame> frame;
+    if (id == IAsynFrame::iid && failed(object->QueryInterface(id, frame.out_void()))) return E_NOINTERFACE;
+    const std::scoped_lock guard(lock_);
+    return unless_memory_is_short([&] {
+        if (!services_.try_emplace(id, object).second) return E_UNEXPECTED;
+        if (frame) attach_frame(std::move(frame));
+        for (const user_limit& limit : {download_limit, upload_limit})
+            if (id == limit.service) limit.apply_stored(*settings_, *object);
+        raise(&IDownloadLibEvents::OnObjectRegistered, id, object);
+        return S_OK;
+    });
+}
+
+HRESULT CDownloadLib::UnregisterObject(const guid& id) {
+    decltype(services_)::node_type service; // released after the lock
+    const std::scoped_lock guard(lock_);
+    service = services_.extract(id);
+    if (!service) return E_UNEXPECTED;
+    raise(&IDownloadLibEvents::OnObjectUnregistered, id, service.mapped().get());
+    if (id == IAsynFrame::iid) detach_frame();
+    return S_OK;
+}
+
+HRESULT CDownloadLib::QueryRegisteredObject(const guid& id, void** out) {
+    const std::scoped_lock guard(lock_);
+    if (const auto store = stores_.find(id); store != stores_.end())
+        return store->second->QueryInterface(id, out);
+    const auto service = services_.find(id);
+    if (service == services_.end()) return E_NOINTERFACE;
+    return service->second->QueryInterface(id == SID_DownloadSpeedLimit ? ISpeedLimit::iid : id, out);
+}
+
+HRESULT CDownloadLib::QueryObject(const guid& id, void** out) {
+    if (succeeded(QueryRegisteredObject(id, out))) return S_OK;
+    return unless_memory_is_short([&] {
+        const auto library = plugins_.find_provider(id);
+        if (!library) return E_NOINTERFACE;
+        plugins_.load(*library);
+        return QueryRegisteredObject(id, out);
+    });
+}
+
+HRESULT CDownloadLib::CreateObject(const guid& class_id, const guid& id, void** out) {
+    return unless_memory_is_short([&] {
+        if (class_id == CLSID_ConnectInfo)
+            return com_ptr<CConnectInfo>::attach(new CConnectInfo)->QueryInterface(id, out);
+        if (class_id == CLSID_ZuData && id == IZuData::iid)
+            return com_ptr<CZuData>::attach(new CZuData)->QueryInterface(id, out);
+        return E_FAIL;
+    });
+}
+
+HRESULT CDownloadLib::LoadPlugin(tagSTRING library, guid class_id) {
+    return unless_memory_is_short([&] {
+        const std::string name(library.view());
+        const HRESULT known = plugins_.add(name, class_id);
+        return succeeded(known) ? plugins_.load(name) : known;
+    });
+}
+
+HRESULT CDownloadLib::UnloadPlugin(tagSTRING library) {
+    return unless_memory_is_short([&] { return plugins_.unload(std::string(library.view())); });
+}
+
+HRESULT CDownloadLib::EnumPlugins(IStringArraySetter* names) {
+    return unless_memory_is_short([&] {
+        const std::vector<std::string> loaded = plugins_.loaded();
+        return names->Set(plugin_support::STRING_ARRAY_EX(loaded));
+    });
+}
+
+HRESULT CDownloadLib::SetAutoLoadDelay(tagSTRING library, std::int32_t milliseconds) {
+    return unless_memory_is_short([&] {
+        stat_data_->set_int(load_delay_section, std::string(library.view()), milliseconds);
+        return S_OK;
+    });
+}
+
+void CDownloadLib::attach_frame(com_ptr<IAsynFrame> frame) {
+    frame_ = std::move(frame);
+    frame_->AdviseFrameEvents(this);
+    plugins_.set_frame(frame_);
+    com_ptr<ISpeedLimit> downloads;
+    if (succeeded(frame_->CreateSpeedLimit(downloads.out())))
+        RegisterObject(SID_DownloadSpeedLimit, downloads.get());
+}
+
+void CDownloadLib::detach_frame() {
+    UnregisterObject(SID_DownloadSpeedLimit);
+    plugins_.set_frame(nullptr);
+    frame_->UnadviseFrameEvents(this);
+    frame_ = nullptr;
+}
+
+HRESULT CDownloadLib::OnFrameStart() {
+    vorhelm_assert(frame_);
+    settings_->set_frame(frame_.get());
+    global_export_->set_frame(frame_);
+    frame_->SetTimer(this, delayed_loads, 1000, true);
+    frame_->SetTimer(this, statistics_save, 60'000, true);
+    unless_memory_is_short([&] { return plugins_.load_due(0), S_OK; });
+    life_ = life::running;
+    life_.notify_all();
+    return S_OK;
+}
+
+HRESULT CDownloadLib::OnFrameStop() {
+    vorhelm_assert(frame_);
+    plugins_.unload_all();
+    frame_->KillTimers(this);
+    settings_->set_frame(nullptr);
+    global_export_->set_frame(nullptr);
+    return S_OK;
+}
+
+HRESULT CDownloadLib::OnTimer(std::uint32_t timer_id) {
+    return unless_memory_is_short([&] {
+        if (timer_id == delayed_loads) plugins_.load_due(platform::tick() - start_tick_);
+        if (timer_id == statistics_save) stat_data_->save();
+        return S_OK;
+    });
+}
+
+} // namespace pindrel

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "host/frame_calls.h"
+#include "host/user_limits.h"
+#include "interfaces/global_export_object.h"
+
+namespace pindrel {
+
+// Keeps the user's speed limits and has them obeyed: on the frame thread, in the order of the calls, which do
+// not wait for it. Without a frame a limit is only kept, and the limiter obeys it from its registration on.
+class CGlobalExportObject final : public platform::com_object<IGlobalExportObject> {
+public:
+    explicit CGlobalExportObject(IDownloadLib* host) : host_(host) {}
+
+    void set_frame(com_ptr<IAsynFrame> frame) { calls_->set_frame(std::move(frame)); }
+
+    HRESULT SetDownloadSpeedLimit(std::uint32_t limit) override;
+    HRESULT ClearDownloadSpeedLimit() override;
+    HRESULT SetUploadSpeedLimit(std::uint32_t ignored, std::uint32_t limit) override;
+    HRESULT CallBackAgent(std::int32_t value) override;
+
+private:
+    HRESULT set(const user_limit& which, std::uint32_t limit);
+
+    const com_ptr<IDownloadLib> host_;
+    const com_ptr<frame_calls> calls_ = platform::make_object<frame_calls>();
+};
+
+} // namespace pindrel

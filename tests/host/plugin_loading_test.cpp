@@ -1,0 +1,143 @@
+#include "host/scripted_host.h"
+#include "platform/module.h"
+
+#include <filesystem>
+#include <future>
+#include <thread>
+
+namespace pindrel {
+namespace {
+
+using plugin_support::STRING_EX;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Asks on a thread of its own, and waits for the answer: what a plug-in with workers does when it unloads.
+bool another_thread_finds(scripted_host& host, std::string_view plugin) {
+    return std::async(std::launch::async, [&] { return host.offers(plugin); }).get();
+}
+
+TEST(plugin_loading, loads_at_the_start_after_a_delay_and_on_request) {
+    scripted_host system{{"finch", 0}, {"heron", 1500}, {"wren", -1}};
+    ASSERT_EQ(system.host->Init({}), S_OK);
+    EXPECT_THAT(system.loaded(), ElementsAre("finch.dll"));
+    system.pass(1001);
+    EXPECT_THAT(system.loaded(), ElementsAre("finch.dll"));
+    system.pass(1001);
+    EXPECT_THAT(system.loaded(), ElementsAre("finch.dll", "heron.dll"));
+    EXPECT_TRUE(system.offers("wren"));
+    EXPECT_TRUE(system.offers("finch"));
+    EXPECT_EQ(system.host->Uninit(), S_OK);
+    EXPECT_THAT(system.script->events, ElementsAre("+finch", "+heron", "+wren", "-wren", "-heron", "-finch"));
+    EXPECT_THAT(system.loaded(), IsEmpty());
+}
+
+TEST(plugin_loading, unloads_a_plugin_before_those_that_it_needed) {
+    scripted_host system{{"finch", 0}, {"heron", -1}, {"wren", -1}};
+    system.script->on_load["finch"] = [&] { return system.offers("wren") ? S_OK : E_FAIL; };
+    system.script->on_load["wren"] = [&] {
+        EXPECT_FALSE(system.offers("finch")); // it is on its way, and not loaded once more
+        return S_OK;
+    };
+    ASSERT_EQ(system.host->Init({}), S_OK);
+    EXPECT_THAT(system.loaded(), ElementsAre("wren.dll", "finch.dll"));
+    EXPECT_EQ(system.host->Uninit(), S_OK);
+    EXPECT_THAT(system.script->events, ElementsAre("+wren", "+finch", "-finch", "-wren"));
+}
+
+TEST(plugin_loading, forgets_a_plugin_that_fails) {
+    scripted_host system{{"finch", 0}};
+    system.script->on_load["finch"] = [] { return E_FAIL; };
+    ASSERT_EQ(system.host->Init({}), S_OK);
+    EXPECT_THAT(system.loaded(), IsEmpty());
+    EXPECT_FALSE(platform::loaded_library_path("finch.dll"));
+
+    system.script->on_load.clear();
+    system.pass(1001);
+    EXPECT_THAT(system.loaded(), IsEmpty()); // the clock does not try it again
+    EXPECT_TRUE(system.offers("finch"));
+    EXPECT_EQ(system.host->Uninit(), S_OK);
+    EXPECT_FALSE(platform::loaded_library_path("finch.dll"));
+}
+
+TEST(plugin_loading, refuses_whoever_asks_while_a_plugin_unloads) {
+    scripted_host system{{"finch", 0}, {"heron", 0}, {"wren", -1}};
+    const auto ask = [&] {
+        EXPECT_FALSE(system.offers("wren"));
+        EXPECT_FALSE(another_thread_finds(system, "wren"));
+        return S_OK;
+    };
+    system.script->on_unload = {{"finch", ask}, {"heron", ask}};
+    ASSERT_EQ(system.host->Init({}), S_OK);
+    EXPECT_EQ(system.host->UnloadPlugin(STRING_EX("heron.dll")), S_OK);
+    EXPECT_EQ(system.host->UnloadPlugin(STRING_EX("heron.dll")), E_UNEXPECTED);
+    EXPECT_THAT(system.loaded(), ElementsAre("finch.dll"));
+    EXPECT_TRUE(system.offers("wren")); // and not for longer
+    EXPECT_EQ(system.host->UnloadPlugin(STRING_EX("wren.dll")), S_OK);
+    EXPECT_EQ(system.host->Uninit(), S_OK);
+    EXPECT_THAT(system.script->events, ElementsAre("+finch", "+heron", "-heron", "+wren", "-wren", "-finch"));
+}
+
+TEST(plugin_loading, keeps_the_code_of_objects_in_use) {
+    scripted_host system{{"heron", 0}};
+    ASSERT_EQ(system.host->Init({}), S_OK);
+    com_ptr<IUnknown> service;
+    system.host->QueryObject(service_of("heron"), service.out_void());
+    EXPECT_EQ(system.host->Uninit(), S_OK);
+    service = nullptr; // runs it
+    EXPECT_TRUE(platform::loaded_library_path("heron.dll"));
+}
+
+TEST(plugin_loading, loads_by_name) {
+    scripted_host system{{"finch", -1}};
+    ASSERT_EQ(system.host->Init({}), S_OK);
+    EXPECT_EQ(system.host->LoadPlugin(STRING_EX("finch.dll"), CLSID_ZuData), E_UNEXPECTED);
+    EXPECT_EQ(system.host->LoadPlugin(STRING_EX("finch.dll"), script_plugin_class), S_OK);
+    EXPECT_EQ(system.host->LoadPlugin(STRING_EX("wren.dll"), script_plugin_class), S_OK);
+    EXPECT_EQ(system.host->LoadPlugin(STRING_EX("wren.dll"), script_plugin_class), S_OK);
+    EXPECT_EQ(system.host->LoadPlugin(STRING_EX("none.dll"), script_plugin_class), E_FAIL);
+    EXPECT_EQ(system.host->Uninit(), S_OK);
+    EXPECT_THAT(system.script->events, ElementsAre("+finch", "+wren", "-wren", "-finch"));
+}
+
+TEST(plugin_loading, takes_a_list_in_place_of_the_table) {
+    scripted_host system{{"heron", 0}, {"wren", -1}};
+    const std::string class_id = ';' + plugin_support::guid_to_string(script_plugin_class) + ';';
+    ASSERT_EQ(system.host->Init(STRING_EX("finch.dll" + class_id + "framework.dll" + class_id + "heron.dll")),
+              S_OK);
+    EXPECT_THAT(system.loaded(), ElementsAre("finch.dll"));
+    EXPECT_FALSE(system.offers("wren"));
+    EXPECT_EQ(system.host->Uninit(), S_OK);
+}
+
+std::ptrdiff_t count_entries(const char* folder) {
+    return std::distance(std::filesystem::directory_iterator(folder), {});
+}
+
+// Other threads ask for a plug-in all the time, so some of them are just waiting whenever the host stops.
+TEST(plugin_loading, starts_and_stops_again_and_again) {
+    scripted_host system{{"finch", 0}, {"wren", -1}};
+    std::ptrdiff_t threads = 0, descriptors = 0;
+    for (int run = 0; run < 10; ++run) {
+        ASSERT_EQ(system.host->Init({}), S_OK);
+        std::atomic<bool> stopped = false;
+        const auto ask = [&] {
+            while (!stopped) system.offers("wren");
+        };
+        std::thread first(ask), second(ask);
+        ASSERT_EQ(system.host->Uninit(), S_OK);
+        stopped = true;
+        first.join();
+        second.join();
+        EXPECT_THAT(system.loaded(), IsEmpty());
+        if (run == 0) {
+            threads = count_entries("/proc/self/task");
+            descriptors = count_entries("/proc/self/fd");
+        }
+    }
+    EXPECT_EQ(count_entries("/proc/self/task"), threads);
+    EXPECT_EQ(count_entries("/proc/self/fd"), descriptors);
+}
+
+} // namespace
+} // namespace pindrel
