@@ -1,0 +1,32 @@
+#include "client/plugin_log.h"
+
+#include "plugin_support/com/string_setter.h"
+
+#include <algorithm>
+#include <iostream>
+
+namespace client {
+namespace {
+
+using names = std::vector<std::string>;
+
+// Those that the others lack.
+void print_difference(const char* sign, const names& some, const names& others) {
+    for (const std::string& name : some)
+        if (std::ranges::find(others, name) == others.end()) std::cout << sign << name << std::endl;
+}
+
+} // namespace
+
+HRESULT plugin_log::look() {
+    const std::scoped_lock guard(lock_);
+    names now;
+    plugin_support::CStringArraySetter setter(&now);
+    host_.EnumPlugins(&setter);
+    print_difference("- ", loaded_, now);
+    print_difference("+ ", now, loaded_);
+    loaded_ = std::move(now);
+    return S_OK;
+}
+
+} // namespace client
