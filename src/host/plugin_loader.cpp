@@ -99,21 +99,24 @@ HRESULT plugin_loader::load_here(const std::string& library) {
 HRESULT plugin_loader::unload_here(const std::string& library) {
     const auto plugin = find(library);
     if (plugin == loaded_.end() || !plugin->complete) return E_UNEXPECTED;
+    plugin_list unloaded;
     const com_ptr<IAsynFrame> frame = calls_->set_frame(nullptr);
-    unload(plugin);
+    unload(plugin, unloaded);
     calls_->set_frame(frame);
     return S_OK;
 }
 
+// The libraries go together at the end: until its own plug-in has unloaded, a thread may still be leaving the
+// code of another.
 void plugin_loader::unload_all() {
+    plugin_list unloaded;
     calls_->set_frame(nullptr);
-    while (!loaded_.empty()) unload(std::prev(loaded_.end()));
+    while (!loaded_.empty()) unload(std::prev(loaded_.end()), unloaded);
 }
 
 // It stays listed until it has unloaded.
-void plugin_loader::unload(plugin_list::iterator plugin) {
+void plugin_loader::unload(plugin_list::iterator plugin, plugin_list& unloaded) {
     plugin->library->Unload();
-    plugin_list unloaded; // goes after the lock
     const plugin_support::scoped_lock guard(lock_);
     unloaded.splice(unloaded.end(), loaded_, plugin);
 }

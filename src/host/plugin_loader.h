@@ -46,7 +46,7 @@ private:
 
     HRESULT load_here(const std::string& library);
     HRESULT unload_here(const std::string& library);
-    void unload(plugin_list::iterator plugin);
+    void unload(plugin_list::iterator plugin, plugin_list& unloaded);
     plugin_list::iterator find(const std::string& library);
     std::optional<std::string> take_due(std::uint32_t elapsed);
 

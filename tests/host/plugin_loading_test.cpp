@@ -1,5 +1,6 @@
 #include "host/scripted_host.h"
 #include "platform/module.h"
+#include "platform/wait.h"
 
 #include <filesystem>
 #include <future>
@@ -114,29 +115,45 @@ std::ptrdiff_t count_entries(const char* folder) {
     return std::distance(std::filesystem::directory_iterator(folder), {});
 }
 
-// Other threads ask for a plug-in all the time, so some of them are just waiting whenever the host stops.
+// A thread that was joined can be listed for another moment.
+bool comes_down_to(std::ptrdiff_t count, const char* folder) {
+    for (int i = 0; i < 5000 && count_entries(folder) > count; ++i) platform::sleep(1);
+    return count_entries(folder) <= count;
+}
+
+// The threads of one plug-in ask for another all the time: whenever the host stops, some are waiting for it,
+// or hold it.
 TEST(plugin_loading, starts_and_stops_again_and_again) {
     scripted_host system{{"finch", 0}, {"wren", -1}};
+    std::atomic<bool> stopped;
+    std::vector<std::thread> workers;
+    system.script->on_load["finch"] = [&] {
+        stopped = false;
+        for (int i = 0; i < 3; ++i)
+            workers.emplace_back([&] {
+                while (!stopped) system.offers("wren");
+            });
+        return S_OK;
+    };
+    system.script->on_unload["finch"] = [&] {
+        stopped = true;
+        for (std::thread& worker : workers) worker.join();
+        workers.clear();
+        return S_OK;
+    };
+
     std::ptrdiff_t threads = 0, descriptors = 0;
     for (int run = 0; run < 10; ++run) {
         ASSERT_EQ(system.host->Init({}), S_OK);
-        std::atomic<bool> stopped = false;
-        const auto ask = [&] {
-            while (!stopped) system.offers("wren");
-        };
-        std::thread first(ask), second(ask);
         ASSERT_EQ(system.host->Uninit(), S_OK);
-        stopped = true;
-        first.join();
-        second.join();
         EXPECT_THAT(system.loaded(), IsEmpty());
-        if (run == 0) {
-            threads = count_entries("/proc/self/task");
-            descriptors = count_entries("/proc/self/fd");
-        }
+        EXPECT_FALSE(platform::loaded_library_path("wren.dll"));
+        if (run > 0) continue;
+        threads = count_entries("/proc/self/task");
+        descriptors = count_entries("/proc/self/fd");
     }
-    EXPECT_EQ(count_entries("/proc/self/task"), threads);
-    EXPECT_EQ(count_entries("/proc/self/fd"), descriptors);
+    EXPECT_TRUE(comes_down_to(threads, "/proc/self/task"));
+    EXPECT_TRUE(comes_down_to(descriptors, "/proc/self/fd"));
 }
 
 } // namespace
