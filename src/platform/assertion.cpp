@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
-#include <string>
 
 namespace platform {
 namespace {
@@ -17,10 +16,12 @@ crash_filter set_crash_filter(crash_filter filter) {
 }
 
 void fail(std::string_view text) {
-    const std::string terminated(text);
+    // Not on the heap, which may be what is broken or used up.
+    char terminated[2048];
+    terminated[text.copy(terminated, sizeof terminated - 1)] = '\0';
     // Taken out first: a filter that fails an assertion itself must not be called again.
-    if (const crash_filter filter = installed_filter.exchange(nullptr)) filter(terminated.c_str());
-    std::fprintf(stderr, "%s\n", terminated.c_str());
+    if (const crash_filter filter = installed_filter.exchange(nullptr)) filter(terminated);
+    std::fprintf(stderr, "%s\n", terminated);
     std::abort();
 }
 

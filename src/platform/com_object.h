@@ -128,7 +128,9 @@ inline HRESULT get_class_object(std::span<const class_entry> classes, const guid
     if (!out) return E_POINTER;
     *out = nullptr;
     for (const class_entry& entry : classes)
-        if (entry.class_id == class_id) return make_object<class_factory>(entry)->QueryInterface(id, out);
+        if (entry.class_id == class_id)
+            return unless_memory_is_short(
+                [&] { return make_object<class_factory>(entry)->QueryInterface(id, out); });
     return CLASS_E_CLASSNOTAVAILABLE;
 }
 
