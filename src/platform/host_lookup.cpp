@@ -2,6 +2,7 @@
 
 #include "platform/wait.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <atomic>
 #include <mutex>
@@ -20,12 +21,13 @@ std::vector<std::string> ask_system(const std::string& host) {
     if (::getaddrinfo(host.c_str(), nullptr, &wanted, &first) != 0) return {};
     const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> list(first, ::freeaddrinfo);
 
+    // The answer repeats an address when the hosts file has an IPv6 line for the name, too.
     std::vector<std::string> addresses;
     for (const addrinfo* entry = first; entry; entry = entry->ai_next) {
         char text[INET_ADDRSTRLEN];
         ::inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in*>(entry->ai_addr)->sin_addr, text,
                     sizeof text);
-        addresses.emplace_back(text);
+        if (std::ranges::find(addresses, text) == addresses.end()) addresses.emplace_back(text);
     }
     return addresses;
 }
