@@ -18,11 +18,6 @@
 namespace platform {
 namespace {
 
-bool fail_with(std::uint32_t reason) {
-    set_last_error(reason);
-    return false;
-}
-
 bool matches(std::string_view pattern, std::string_view name) {
     // Where the last `*` stood, and how much of the name it has taken so far.
     std::size_t star = pattern.npos, taken = 0;
@@ -141,7 +136,7 @@ std::optional<directory_listing> list_directory(std::string_view folder, std::st
     const unique_descriptor opened = open_folder(place->folder(), place->name());
     visible_names names;
     if (!opened || !read_visible_names(opened.get(), names)) {
-        fail_with(errno == ENOENT ? path_not_found : file_error(errno));
+        report(errno == ENOENT ? path_not_found : file_error(errno));
         return std::nullopt;
     }
 
@@ -161,15 +156,14 @@ std::optional<directory_listing> list_directory(std::string_view folder, std::st
     listing.names_ = std::move(names.text); // the entries' names stay where they are
     listing.complete_ = names.complete;
     if (listing.entries_.empty()) {
-        fail_with(file_not_found);
+        report(file_not_found);
         return std::nullopt;
     }
     return listing;
 }
 
 bool create_directory(std::string_view path, folder_access access) {
-    const std::uint32_t reason = make_folder(path, access);
-    return reason == no_error || fail_with(reason);
+    return report(make_folder(path, access));
 }
 
 bool create_directory_tree(std::string_view path, folder_access access) {
@@ -187,7 +181,7 @@ bool create_directory_tree(std::string_view path, folder_access access) {
         end = std::min(full->find('\\', end + 1), full->size());
         reason = make_folder(full->substr(0, end), access);
     }
-    if (reason != no_error && !(reason == already_exists && is_folder(*full))) return fail_with(reason);
+    if (reason != no_error && !(reason == already_exists && is_folder(*full))) return report(reason);
     set_last_error(error_before);
     return true;
 }
@@ -196,25 +190,21 @@ bool remove_directory(std::string_view path) {
     const auto place = locate(path);
     if (!place) return false;
     const bool link = place->exists() && S_ISLNK(place->status().stx_mode) && is_folder(path);
-    const std::uint32_t reason = remove_name(place->folder(), place->name(), link ? 0 : AT_REMOVEDIR);
-    return reason == no_error || fail_with(reason);
+    return report(remove_name(place->folder(), place->name(), link ? 0 : AT_REMOVEDIR));
 }
 
 bool delete_tree(std::string_view path) {
     const auto full = full_path(path);
     if (!full) return false;
-    if (full->ends_with('\\')) return fail_with(access_denied); // nobody means a whole drive
+    if (full->ends_with('\\')) return report(access_denied); // nobody means a whole drive
     const auto place = locate(*full);
     if (!place) return false;
-    if (!place->exists()) return fail_with(file_not_found);
+    if (!place->exists()) return report(file_not_found);
     const auto& status = place->status();
-    if (!S_ISDIR(status.stx_mode)) {
-        const std::uint32_t reason = remove_name(place->folder(), place->name());
-        return reason == no_error || fail_with(reason);
-    }
+    if (!S_ISDIR(status.stx_mode)) return report(remove_name(place->folder(), place->name()));
     tree_deletion deletion(makedev(status.stx_dev_major, status.stx_dev_minor));
     deletion.remove_folder(place->folder(), place->name());
-    return deletion.failure() == no_error || fail_with(deletion.failure());
+    return report(deletion.failure());
 }
 
 } // namespace platform

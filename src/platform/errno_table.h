@@ -10,6 +10,8 @@ std::uint32_t socket_error(int errno_value);
 
 // Leaves the number for the current errno in last_error() and returns false.
 bool fail_with_file_error();
-bool fail_with_socket_error();
+
+// Leaves the reason in last_error() and returns whether there was none.
+bool report(std::uint32_t error);
 
 } // namespace platform

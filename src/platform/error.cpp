@@ -116,9 +116,9 @@ bool fail_with_file_error() {
     return false;
 }
 
-bool fail_with_socket_error() {
-    set_last_error(socket_error(errno));
-    return false;
+bool report(std::uint32_t error) {
+    if (error != no_error) set_last_error(error);
+    return error == no_error;
 }
 
 } // namespace platform

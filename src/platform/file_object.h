@@ -56,10 +56,4 @@ private:
 // Opens what stands at the place, or makes it there, and returns the reason when it cannot.
 std::uint32_t open_at(const host_path& place, const open_options& how, file_object& opened);
 
-// Leaves the reason in last_error() and returns whether there was none.
-inline bool report(std::uint32_t error) {
-    if (error != no_error) set_last_error(error);
-    return error == no_error;
-}
-
 } // namespace platform
