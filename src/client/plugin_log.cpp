@@ -11,9 +11,9 @@ namespace {
 using names = std::vector<std::string>;
 
 // Those that the others lack.
-void print_difference(const char* sign, const names& some, const names& others) {
+void print_difference(const char* what, const names& some, const names& others) {
     for (const std::string& name : some)
-        if (std::ranges::find(others, name) == others.end()) std::cout << sign << name << std::endl;
+        if (std::ranges::find(others, name) == others.end()) std::cout << what << name << std::endl;
 }
 
 } // namespace
@@ -23,8 +23,8 @@ HRESULT plugin_log::look() {
     names now;
     plugin_support::CStringArraySetter setter(&now);
     host_.EnumPlugins(&setter);
-    print_difference("- ", loaded_, now);
-    print_difference("+ ", now, loaded_);
+    print_difference("unloaded ", loaded_, now);
+    print_difference("loaded ", now, loaded_);
     loaded_ = std::move(now);
     return S_OK;
 }
