@@ -2,6 +2,7 @@
 
 #include "host/language_service.h"
 #include "host/objects/connect_info.h"
+#include "host/objects/download_lib_utility.h"
 #include "host/objects/zu_data.h"
 #include "host/user_limits.h"
 #include "interfaces/speed_limit.h"
@@ -66,7 +67,7 @@ HRESULT CDownloadLib::Uninit() {
     if (framework_) framework_->Unload(); // OnFrameStop unloads the plug-ins
     framework_ = {};
     unregister_built_in_services();
-    stat_data_->save();
+    unless_memory_is_short([&] { return stat_data_->save(), S_OK; }); // or else the store does, at its end
     life_ = life::stopped;
     platform::write_debug_text("★★★★★ Tiva Safely Unload. 3Q");
     return S_OK;
@@ -79,13 +80,14 @@ void CDownloadLib::register_built_in_services() {
     message_pool_.emplace();
     for (const guid& id : {ISetting::iid, IStatDat::iid, IStatDatEncrpyt::iid, IPeerConf::iid})
         RegisterObject(id, stores_.at(id).get());
+    RegisterObject(IDownloadLibUtility::iid, make_object<CDownloadLibUtility>().get());
     global_export_ = make_object<CGlobalExportObject>(this);
     RegisterObject(IGlobalExportObject::iid, global_export_.get());
 }
 
 void CDownloadLib::unregister_built_in_services() {
-    for (const guid& id :
-         {ISetting::iid, IStatDat::iid, IStatDatEncrpyt::iid, IPeerConf::iid, IGlobalExportObject::iid})
+    for (const guid& id : {ISetting::iid, IStatDat::iid, IStatDatEncrpyt::iid, IPeerConf::iid,
+                           IDownloadLibUtility::iid, IGlobalExportObject::iid})
         UnregisterObject(id);
     global_export_ = nullptr;
     message_pool_.reset();

@@ -4,8 +4,8 @@
 
 struct IDownloadLib;
 
-// What the host sees of a plug-in. Load and Unload run on the frame thread, and in Unload nothing is
-// delivered there any more.
+// What the host sees of a plug-in. Load and Unload run on the frame thread. While a plug-in unloads, nothing
+// is delivered there and no other one is loaded: it can wait for its own threads, but not for a callback.
 struct IDownloadLibPlugin : IUnknown {
     static constexpr guid iid = "{D2D3CA33-E582-49E9-83D8-A7CBAC3BB187}"_guid;
 

@@ -1,5 +1,6 @@
 #include "host/scripted_host.h"
 #include "interfaces/connect_info.h"
+#include "interfaces/download_lib_utility.h"
 #include "interfaces/speed_limit.h"
 #include "interfaces/zu_data.h"
 #include "platform/text.h"
@@ -30,6 +31,7 @@ struct notice_log : platform::com_object<IDownloadLibEvents> {
     }
 
     std::map<guid, std::string> names{{ISetting::iid, "settings"},
+                                      {IDownloadLibUtility::iid, "utility"},
                                       {IGlobalExportObject::iid, "export"},
                                       {SID_DownloadSpeedLimit, "limit"},
                                       {IAsynFrame::iid, "frame"}};
@@ -43,10 +45,10 @@ TEST(host, tells_what_comes_and_goes) {
     ASSERT_EQ(system.host->Init({}), S_OK);
     EXPECT_EQ(system.host->Init({}), S_OK); // counted
     EXPECT_EQ(system.host->Uninit(), S_OK);
-    EXPECT_THAT(log->events, ElementsAre("+settings", "+export", "+limit", "+frame", "init"));
+    EXPECT_THAT(log->events, ElementsAre("+settings", "+utility", "+export", "+limit", "+frame", "init"));
     log->events.clear();
     EXPECT_EQ(system.host->Uninit(), S_OK);
-    EXPECT_THAT(log->events, ElementsAre("uninit", "-frame", "-limit", "-settings", "-export"));
+    EXPECT_THAT(log->events, ElementsAre("uninit", "-frame", "-limit", "-settings", "-utility", "-export"));
     EXPECT_EQ(system.host->Uninit(), E_UNEXPECTED);
 }
 

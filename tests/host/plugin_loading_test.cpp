@@ -19,12 +19,13 @@ bool another_thread_finds(scripted_host& host, std::string_view plugin) {
 }
 
 TEST(plugin_loading, loads_at_the_start_after_a_delay_and_on_request) {
-    scripted_host system{{"finch", 0}, {"heron", 1500}, {"wren", -1}};
+    constexpr int hour = 60 * 60 * 1000;
+    scripted_host system{{"finch", 0}, {"heron", hour}, {"wren", -1}};
     ASSERT_EQ(system.host->Init({}), S_OK);
     EXPECT_THAT(system.loaded(), ElementsAre("finch.dll"));
     system.pass(1001);
     EXPECT_THAT(system.loaded(), ElementsAre("finch.dll"));
-    system.pass(1001);
+    system.pass(hour);
     EXPECT_THAT(system.loaded(), ElementsAre("finch.dll", "heron.dll"));
     EXPECT_TRUE(system.offers("wren"));
     EXPECT_TRUE(system.offers("finch"));
