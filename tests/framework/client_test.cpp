@@ -64,7 +64,7 @@ TEST_F(client, hears_of_timers_messages_and_operations) {
         EXPECT_EQ(tested->set_timer(7, 0, false), S_OK);
         EXPECT_EQ(tested->set_timer(7, 0, false), E_UNEXPECTED);
     });
-    while (heard.size() < 4) started.run([] {});
+    for (std::size_t count = 0; count < 4;) started.run([&] { count = heard.size(); });
     EXPECT_THAT(heard, ElementsAre("message 2", "message 1", "operation 4", "timer 7"));
 }
 
