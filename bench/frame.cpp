@@ -47,9 +47,8 @@ class frame_loop {
 public:
     frame_loop() {
         com_ptr<IClassFactory> factory;
-        platform::get_class_object(platform::library_classes(),
-                                   "{102BB7B2-307F-4F26-8EAC-54B1EE1F3F87}"_guid, IClassFactory::iid,
-                                   factory.out_void());
+        platform::get_class_object(platform::library_classes(), "{102BB7B2-307F-4F26-8EAC-54B1EE1F3F87}"_guid,
+                                   IClassFactory::iid, factory.out_void());
         factory->CreateInstance(nullptr, IAsynFramePlugin::iid, plugin_.out_void());
         frame_ = plugin_.as<IAsynFrame>();
         plugin_->Init(false, nullptr, nullptr, 0);
@@ -64,14 +63,27 @@ public:
 
     receiver& target() { return sink_->target; }
 
+    // Runs the action on the frame thread, and returns when it has ended.
+    void run(const std::function<void(IAsynFrame&)>& action) {
+        sink_->action = [&] { action(*frame_); };
+        frame_->SendMessage(sink_.get(), run_action, 0, 0);
+    }
+
 private:
+    static constexpr std::uint32_t run_action = 0;
+
     struct sink : platform::com_object<IAsynMessageEvents> {
         HRESULT OnMessage(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override {
-            return target.receive({type, object, argument}), S_OK;
+            if (type == run_action)
+                action();
+            else
+                target.receive({type, object, argument});
+            return S_OK;
         }
         HRESULT OnMessageCanceled(std::uint32_t, std::intptr_t, std::intptr_t) override { return S_OK; }
 
         receiver target;
+        std::function<void()> action;
     };
 
     com_ptr<IAsynFramePlugin> plugin_;
@@ -151,6 +163,53 @@ void post_from_eight_threads(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * messages);
 }
 
+// ---- Timers, set and killed on the loop's thread while others are armed ----
+
+// Between 10 and 20 seconds, in no order.
+std::uint32_t interval(std::uint32_t number) {
+    return 10'000 + number * 7919 % 10'000;
+}
+
+void set_and_kill_frame_timer(benchmark::State& state) {
+    struct timer_sink : platform::com_object<IAsynTimerEvents> {
+        HRESULT OnTimer(std::uint32_t) override { return S_OK; }
+    };
+    frame_loop loop;
+    loop.run([&](IAsynFrame& frame) {
+        const auto sink = platform::make_object<timer_sink>();
+        const auto others = static_cast<std::uint32_t>(state.range(0));
+        for (std::uint32_t id = 1; id <= others; ++id) frame.SetTimer(sink.get(), id, interval(id), true);
+        std::uint32_t number = 0;
+        for (auto _ : state) {
+            frame.SetTimer(sink.get(), 0, interval(++number), true);
+            frame.KillTimer(sink.get(), 0);
+        }
+        frame.KillTimers(sink.get());
+    });
+}
+
+void set_and_kill_uv_timer(benchmark::State& state) {
+    uv_loop_t loop;
+    uv_loop_init(&loop);
+    const auto nothing = [](uv_timer_t*) {};
+    std::vector<uv_timer_t> timers(static_cast<std::size_t>(state.range(0)) + 1);
+    for (std::uint32_t number = 0; number < timers.size(); ++number) {
+        uv_timer_init(&loop, &timers[number]);
+        if (number > 0) uv_timer_start(&timers[number], nothing, interval(number), interval(number));
+    }
+    std::uint32_t number = 0;
+    for (auto _ : state) {
+        ++number;
+        uv_timer_start(&timers[0], nothing, interval(number), interval(number));
+        uv_timer_stop(&timers[0]);
+    }
+    for (uv_timer_t& timer : timers) uv_close(reinterpret_cast<uv_handle_t*>(&timer), nullptr);
+    uv_run(&loop, UV_RUN_DEFAULT);
+    uv_loop_close(&loop);
+}
+
+BENCHMARK(set_and_kill_frame_timer)->Name("timers/frame")->Arg(0)->Arg(1'000)->Arg(100'000)->UseRealTime();
+BENCHMARK(set_and_kill_uv_timer)->Name("timers/libuv")->Arg(0)->Arg(1'000)->Arg(100'000)->UseRealTime();
 BENCHMARK(post_from_eight_threads<frame_loop>)->Name("messages/frame")->UseManualTime();
 BENCHMARK(post_from_eight_threads<uv_message_loop>)->Name("messages/libuv")->UseManualTime();
 
