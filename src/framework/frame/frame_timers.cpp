@@ -2,22 +2,31 @@
 
 namespace framework {
 
-// A timer that fires once is gone before its sink hears of it, so the sink may set it again.
-void frame_timers::CAsynFrameTimer::on_timeout() {
-    const com_ptr<IAsynTimerEvents> sink = sink_;
-    const std::uint32_t id = id_;
-    if (!repeat_) owner_.kill(sink.get(), id); // this object with it
-    sink->OnTimer(id);
-}
-
 HRESULT frame_timers::set(IAsynTimerEvents* sink, std::uint32_t id, std::uint32_t milliseconds, bool repeat) {
     if (!sink || (repeat && milliseconds == 0) || milliseconds >= timer_manager::max_milliseconds)
         return E_INVALIDARG;
-    const key name(sink, id);
-    const auto [timer, added] = timers_.try_emplace(name, *this, name, repeat);
-    if (!added) return E_UNEXPECTED;
+    if (!spare_) spare_ = new_timer();
+    spare_.key() = {sink, id};
+    auto [timer, added, refused] = timers_.insert(std::move(spare_));
+    if (!added) return spare_ = std::move(refused), E_UNEXPECTED;
+    timer->second.sink = sink;
+    timer->second.id = id;
+    timer->second.repeat = repeat;
     manager_.set_timer(timer->second, milliseconds, repeat);
     return S_OK;
+}
+
+frame_timers::timer_map::node_type frame_timers::new_timer() {
+    timer_map made;
+    return made.extract(made.try_emplace({}, *this).first);
+}
+
+// A timer that fires once is gone before its sink hears of it, so the sink may set it again.
+void frame_timers::fire(const CAsynFrameTimer& due) {
+    const com_ptr<IAsynTimerEvents> sink = due.sink;
+    const std::uint32_t id = due.id;
+    if (!due.repeat) kill(sink.get(), id);
+    sink->OnTimer(id);
 }
 
 HRESULT frame_timers::kill(IAsynTimerEvents* sink, std::uint32_t id) {
@@ -36,13 +45,16 @@ HRESULT frame_timers::kill_all(IAsynTimerEvents* sink) {
 
 frame_timers::timer_map::iterator frame_timers::erase(timer_map::iterator timer) {
     manager_.kill_timer(timer->second);
-    return timers_.erase(timer);
+    const auto next = std::next(timer);
+    spare_ = timers_.extract(timer);
+    spare_.mapped().sink = nullptr;
+    return next;
 }
 
 void frame_timers::forget_all() {
     for (auto& [name, timer] : timers_) {
         manager_.kill_timer(timer);
-        timer.forget_sink();
+        timer.sink.detach();
     }
     timers_.clear();
 }

@@ -25,27 +25,26 @@ public:
 private:
     using key = std::pair<IAsynTimerEvents*, std::uint32_t>;
 
-    class CAsynFrameTimer final : public timeout_handler {
-    public:
-        CAsynFrameTimer(frame_timers& owner, const key& name, bool repeat)
-            : owner_(owner), sink_(name.first), id_(name.second), repeat_(repeat) {}
+    struct CAsynFrameTimer final : timeout_handler {
+        explicit CAsynFrameTimer(frame_timers& owner) : owner(owner) {}
 
-        void on_timeout() override;
-        void forget_sink() { sink_.detach(); }
+        void on_timeout() override { owner.fire(*this); }
 
-    private:
-        frame_timers& owner_;
-        com_ptr<IAsynTimerEvents> sink_;
-        std::uint32_t id_;
-        bool repeat_;
+        frame_timers& owner;
+        com_ptr<IAsynTimerEvents> sink;
+        std::uint32_t id = 0;
+        bool repeat = false;
     };
 
     using timer_map = std::map<key, CAsynFrameTimer>;
 
+    timer_map::node_type new_timer();
     timer_map::iterator erase(timer_map::iterator timer);
+    void fire(const CAsynFrameTimer& due);
 
     timer_manager& manager_;
     timer_map timers_;
+    timer_map::node_type spare_; // of the last one killed, for the next
 };
 
 } // namespace framework

@@ -8,14 +8,21 @@ namespace framework {
 void timer_manager::set_timer(timeout_handler& timer, std::uint32_t milliseconds, bool repeat) {
     vorhelm_assert(milliseconds < max_milliseconds);
     kill_timer(timer);
-    timer.place_ = queue_.emplace(platform::tick64() + milliseconds, &timer);
+    const std::uint64_t due = platform::tick64() + milliseconds;
+    if (spare_) {
+        spare_.key() = due;
+        spare_.mapped() = &timer;
+        timer.place_ = queue_.insert(std::move(spare_));
+    } else {
+        timer.place_ = queue_.emplace(due, &timer);
+    }
     timer.armed_ = true;
     timer.interval_ = repeat ? milliseconds : 0;
 }
 
 void timer_manager::kill_timer(timeout_handler& timer) {
     if (!timer.armed_) return;
-    queue_.erase(timer.place_);
+    spare_ = queue_.extract(timer.place_);
     timer.armed_ = false;
 }
 

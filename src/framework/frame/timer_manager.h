@@ -46,6 +46,7 @@ public:
 
 private:
     std::multimap<std::uint64_t, timeout_handler*> queue_; // by the tick at which they are due
+    decltype(queue_)::node_type spare_; // of the last one killed, for the next: most timers are set again
 };
 
 } // namespace framework
