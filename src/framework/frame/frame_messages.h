@@ -15,7 +15,7 @@
 namespace framework {
 
 struct CAsynFrameMessage {
-    IAsynMessageEvents* sink = nullptr; // null once it was cancelled
+    IAsynMessageEvents* sink = nullptr; // null once it was taken out
     std::uint32_t type = 0;
     std::intptr_t object = 0;
     std::intptr_t argument = 0;
