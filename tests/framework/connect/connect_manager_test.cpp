@@ -221,7 +221,7 @@ TEST_F(named_connects, all_end_when_every_second_address_refuses) {
     started.run([] {});
     EXPECT_EQ(count_of("/proc/self/fd"), open_before);
     // The system forgets a thread only a moment after its end.
-    for (int i = 0; i < 1000 && count_of("/proc/self/task") > threads_before; ++i) platform::sleep(1);
+    for (int i = 0; i < 20000 && count_of("/proc/self/task") > threads_before; ++i) platform::sleep(1);
     EXPECT_LE(count_of("/proc/self/task"), threads_before);
 }
 

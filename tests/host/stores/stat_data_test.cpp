@@ -126,7 +126,9 @@ TEST_F(statistics, keep_a_file_that_they_cannot_read) {
         store.set_int("a", "k", 1);
         EXPECT_TRUE(store.save());
     }
-    EXPECT_EQ(text_of(folder.native() / "norvek.dat.bad"), "content");
+    const auto kept = folder.native() / "norvek.dat.bad";
+    std::filesystem::permissions(kept, std::filesystem::perms::owner_read);
+    EXPECT_EQ(text_of(kept), "content");
     EXPECT_EQ(open().find_int("a", "k"), 1);
 }
 
