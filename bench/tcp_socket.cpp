@@ -1,0 +1,432 @@
+// The frame's TCP sockets beside libuv and a bare epoll loop: servers that echo small messages, or take in as
+// much as comes.
+//
+// Compare medians of interleaved runs. "cpu/GB" is the serving thread's time, "idle" the memory of a
+// connection that waits for data:
+//   build/release/bin/bench_tcp_socket --benchmark_repetitions=9
+//       --benchmark_enable_random_interleaving=true --benchmark_report_aggregates_only=true
+#include "interfaces/asyn_frame.h"
+#include "interfaces/asyn_frame_plugin.h"
+#include "interfaces/asyn_io_operation.h"
+#include "interfaces/asyn_io_operation_events.h"
+#include "interfaces/asyn_message_events.h"
+#include "interfaces/asyn_tcp_listener.h"
+#include "interfaces/asyn_tcp_socket.h"
+#include "interfaces/plugin_exports.h"
+#include "platform/com_object.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <benchmark/benchmark.h>
+#include <chrono>
+#include <fstream>
+#include <functional>
+#include <latch>
+#include <memory>
+#include <netinet/in.h>
+#include <sys/epoll.h>
+#include <sys/socket.h>
+#include <thread>
+#include <unistd.h>
+#include <uv.h>
+#include <vector>
+
+namespace {
+
+constexpr int echo_size = 64;
+constexpr int echoes = 100'000;
+constexpr std::uint32_t buffer_size = 64 * 1024;
+constexpr std::int64_t bulk_size = 2'000'000'000;
+
+sockaddr_in loopback(std::uint16_t port) {
+    return {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+}
+
+double cpu_seconds() { // of this thread
+    timespec used;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
+    return double(used.tv_sec) + double(used.tv_nsec) / 1e9;
+}
+
+double resident_kilobytes() {
+    long pages = 0;
+    std::ifstream("/proc/self/statm") >> pages >> pages;
+    return double(pages) * double(sysconf(_SC_PAGESIZE)) / 1024;
+}
+
+using buffer = std::unique_ptr<char[]>;
+
+buffer make_buffer() {
+    return std::make_unique_for_overwrite<char[]>(buffer_size);
+}
+
+// ---- The servers. Each accepts its connections, and then serves them until all have ended. ----
+
+class frame_server : platform::com_object<IAsynIoOperationEvents> {
+public:
+    frame_server(int count, bool echo) : connections_(count), echo_(echo) {
+        AddRef(); // lives where it is
+        com_ptr<IClassFactory> factory;
+        DllGetClassObject("{102BB7B2-307F-4F26-8EAC-54B1EE1F3F87}"_guid, IClassFactory::iid,
+                          factory.out_void());
+        factory->CreateInstance(nullptr, IAsynFramePlugin::iid, plugin_.out_void());
+        plugin_->Init(false, nullptr, nullptr, 0);
+        frame_ = plugin_.as<IAsynFrame3>();
+        frame_->RegisterMessageSink(runner_.get());
+        run([&] {
+            frame_->CreateTcpListener2(listener_.out());
+            frame_->CreateAsynIoOperation(this, accept_.out());
+            accept_->SetOpParam(0);
+            listener_->Open2(htonl(INADDR_LOOPBACK), 0, accept_.get());
+        });
+        opened_.wait();
+        run([&] {
+            struct : platform::com_object<IStringSetter> {
+                HRESULT Set(std::uint32_t, const char*) override { return S_OK; }
+            } address;
+            address.AddRef();
+            listener_->GetLocalAddress(&address, &port_);
+            listener_->Accept(accept_.get());
+        });
+    }
+    ~frame_server() override {
+        run([&] {
+            connections_.clear();
+            listener_ = nullptr;
+            accept_ = nullptr;
+        });
+        frame_->UnregisterMessageSink(runner_.get());
+        plugin_->Uninit();
+    }
+
+    std::uint16_t port() const { return port_; }
+    void accept_all() { accepted_.wait(); }
+    double serve() {
+        run([&] { cpu_ = cpu_seconds(); });
+        ended_.wait();
+        run([&] { cpu_ = cpu_seconds() - cpu_; });
+        return cpu_;
+    }
+
+private:
+    struct connection {
+        com_ptr<IAsynTcpSocket> socket;
+        com_ptr<IAsynIoOperation> operation;
+        bool writing = false;
+    };
+
+    struct runner final : platform::com_object<IAsynMessageEvents> {
+        HRESULT OnMessage(std::uint32_t, std::intptr_t action, std::intptr_t) override {
+            return (*reinterpret_cast<const std::function<void()>*>(action))(), S_OK;
+        }
+        HRESULT OnMessageCanceled(std::uint32_t, std::intptr_t, std::intptr_t) override { return S_OK; }
+    };
+
+    void run(const std::function<void()>& action) {
+        frame_->SendMessage(runner_.get(), 0, reinterpret_cast<std::intptr_t>(&action), 0);
+    }
+
+    HRESULT OnIoComplete(IAsynIoOperation* operation) override {
+        if (operation == accept_)
+            on_accept();
+        else
+            on_transfer(operation);
+        return S_OK;
+    }
+    void on_accept() {
+        com_ptr<IUnknown> object;
+        accept_->GetOpObject(object.out());
+        if (!object) return opened_.count_down();
+        connection& one = connections_[connected_];
+        one.socket = object.as<IAsynTcpSocket>();
+        accept_->SetOpObject(nullptr);
+        frame_->CreateAsynIoOperation(this, one.operation.out());
+        one.operation->SetOpParam(reinterpret_cast<std::intptr_t>(&one));
+        one.operation->NewOpBuffer(buffer_size);
+        one.operation->SetOpBufferRange(0, buffer_size);
+        one.socket->Read(one.operation.get());
+        if (++connected_ < connections_.size())
+            listener_->Accept(accept_.get());
+        else
+            accepted_.count_down();
+    }
+    void on_transfer(IAsynIoOperation* operation) {
+        std::intptr_t param;
+        std::uint32_t bytes;
+        operation->GetOpParam(&param);
+        operation->GetIoResult(nullptr, &bytes);
+        connection& one = *reinterpret_cast<connection*>(param);
+        if (bytes == 0) {
+            one.socket->Close();
+            if (--connected_ == 0) ended_.count_down();
+        } else if (echo_ && !one.writing) {
+            one.writing = true;
+            operation->SetOpBufferRange(0, bytes);
+            one.socket->Write(operation);
+        } else {
+            one.writing = false;
+            operation->SetOpBufferRange(0, buffer_size);
+            one.socket->Read(operation);
+        }
+    }
+
+    com_ptr<IAsynFramePlugin> plugin_;
+    com_ptr<IAsynFrame3> frame_;
+    const com_ptr<runner> runner_ = platform::make_object<runner>();
+    com_ptr<IAsynTcpListener2> listener_;
+    com_ptr<IAsynIoOperation> accept_;
+    std::vector<connection> connections_;
+    std::size_t connected_ = 0;
+    const bool echo_;
+    std::uint16_t port_ = 0;
+    double cpu_ = 0;
+    std::latch opened_{1}, accepted_{1}, ended_{1};
+};
+
+class epoll_server {
+public:
+    epoll_server(int count, bool echo) : connections_(count), echo_(echo) {
+        sockaddr_in address = loopback(0);
+        socklen_t length = sizeof address;
+        bind(listener_, reinterpret_cast<sockaddr*>(&address), length);
+        getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &length);
+        listen(listener_, 1024);
+        port_ = ntohs(address.sin_port);
+    }
+    ~epoll_server() {
+        close(listener_);
+        close(poll_);
+    }
+
+    std::uint16_t port() const { return port_; }
+    void accept_all() {
+        for (connection& one : connections_) {
+            one.socket = accept4(listener_, nullptr, nullptr, SOCK_NONBLOCK);
+            one.memory = make_buffer();
+            epoll_event event{.events = EPOLLIN, .data = {.ptr = &one}};
+            epoll_ctl(poll_, EPOLL_CTL_ADD, one.socket, &event);
+        }
+    }
+    double serve() {
+        const double before = cpu_seconds();
+        for (std::size_t open = connections_.size(); open > 0;) {
+            std::array<epoll_event, 64> events;
+            const int ready = epoll_wait(poll_, events.data(), events.size(), -1);
+            for (int i = 0; i < ready; ++i) {
+                connection& one = *static_cast<connection*>(events[i].data.ptr);
+                const ssize_t bytes = recv(one.socket, one.memory.get(), buffer_size, 0);
+                if (bytes == 0)
+                    close(one.socket), --open;
+                else if (echo_ && bytes > 0)
+                    send(one.socket, one.memory.get(), bytes, MSG_NOSIGNAL);
+            }
+        }
+        return cpu_seconds() - before;
+    }
+
+private:
+    struct connection {
+        int socket;
+        buffer memory;
+    };
+
+    const int listener_ = socket(AF_INET, SOCK_STREAM, 0);
+    const int poll_ = epoll_create1(0);
+    std::vector<connection> connections_;
+    const bool echo_;
+    std::uint16_t port_;
+};
+
+class uv_server {
+public:
+    uv_server(int count, bool echo) : connections_(count), echo_(echo) {
+        uv_loop_init(&loop_);
+        uv_tcp_init(&loop_, &listener_);
+        listener_.data = this;
+        sockaddr_in address = loopback(0);
+        int length = sizeof address;
+        uv_tcp_bind(&listener_, reinterpret_cast<sockaddr*>(&address), 0);
+        uv_listen(reinterpret_cast<uv_stream_t*>(&listener_), 1024,
+                  [](uv_stream_t* it, int) { static_cast<uv_server*>(it->data)->accept(); });
+        uv_tcp_getsockname(&listener_, reinterpret_cast<sockaddr*>(&address), &length);
+        port_ = ntohs(address.sin_port);
+    }
+    ~uv_server() {
+        uv_close(reinterpret_cast<uv_handle_t*>(&listener_), nullptr);
+        uv_run(&loop_, UV_RUN_DEFAULT);
+        uv_loop_close(&loop_);
+    }
+
+    std::uint16_t port() const { return port_; }
+    void accept_all() { uv_run(&loop_, UV_RUN_DEFAULT); }
+    double serve() {
+        const double before = cpu_seconds();
+        uv_run(&loop_, UV_RUN_DEFAULT);
+        return cpu_seconds() - before;
+    }
+
+private:
+    struct connection {
+        uv_tcp_t socket;
+        uv_write_t writing;
+        buffer memory;
+        uv_server* server;
+    };
+
+    void accept() {
+        connection& one = connections_[connected_];
+        one.server = this;
+        one.memory = make_buffer();
+        uv_tcp_init(&loop_, &one.socket);
+        one.socket.data = &one;
+        auto* const stream = reinterpret_cast<uv_stream_t*>(&one.socket);
+        uv_accept(reinterpret_cast<uv_stream_t*>(&listener_), stream);
+        uv_read_start(
+            stream,
+            [](uv_handle_t* it, std::size_t, uv_buf_t* buffer) {
+                *buffer = uv_buf_init(static_cast<connection*>(it->data)->memory.get(), buffer_size);
+            },
+            [](uv_stream_t* it, ssize_t bytes, const uv_buf_t*) {
+                connection& one = *static_cast<connection*>(it->data);
+                one.server->received(one, bytes);
+            });
+        if (++connected_ == connections_.size()) uv_stop(&loop_);
+    }
+    void received(connection& one, ssize_t bytes) {
+        if (bytes < 0) {
+            uv_close(reinterpret_cast<uv_handle_t*>(&one.socket), nullptr);
+            if (--connected_ == 0) uv_stop(&loop_);
+        } else if (echo_) {
+            const uv_buf_t text = uv_buf_init(one.memory.get(), static_cast<unsigned>(bytes));
+            uv_write(&one.writing, reinterpret_cast<uv_stream_t*>(&one.socket), &text, 1, nullptr);
+        }
+    }
+
+    uv_loop_t loop_;
+    uv_tcp_t listener_;
+    std::vector<connection> connections_;
+    std::size_t connected_ = 0;
+    const bool echo_;
+    std::uint16_t port_;
+};
+
+// ---- The load: the same for every server, from threads enough that the server limits the pace. ----
+
+class clients {
+public:
+    clients(std::uint16_t port, int connections, bool echo) : left_(echo ? echoes : bulk_size) {
+        const int threads = std::min(connections, 3);
+        for (int i = 0; i < threads; ++i) {
+            std::vector<int> sockets(connections / threads + (i < connections % threads));
+            for (int& one : sockets) {
+                one = socket(AF_INET, SOCK_STREAM, 0);
+                const sockaddr_in address = loopback(port);
+                if (connect(one, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
+                    std::abort();
+            }
+            threads_.emplace_back([=, this] {
+                start_.wait();
+                echo ? exchange(sockets) : pour(sockets);
+                for (const int one : sockets) close(one);
+            });
+        }
+    }
+
+    void start() { start_.count_down(); }
+
+private:
+    // One message under way on each connection.
+    void exchange(const std::vector<int>& sockets) {
+        const int poll = epoll_create1(0);
+        std::array<char, echo_size> text{};
+        const auto next = [&](int socket) {
+            return left_.fetch_sub(1) > 0 && send(socket, text.data(), text.size(), 0) == echo_size;
+        };
+        int under_way = 0;
+        for (const int one : sockets) {
+            epoll_event event{.events = EPOLLIN, .data = {.fd = one}};
+            epoll_ctl(poll, EPOLL_CTL_ADD, one, &event);
+            under_way += next(one);
+        }
+        while (under_way) {
+            std::array<epoll_event, 64> events;
+            const int ready = epoll_wait(poll, events.data(), events.size(), -1);
+            for (int i = 0; i < ready; ++i) {
+                if (recv(events[i].data.fd, text.data(), text.size(), 0) != echo_size) std::abort();
+                if (!next(events[i].data.fd)) --under_way;
+            }
+        }
+        close(poll);
+    }
+
+    // As much as every connection takes.
+    void pour(const std::vector<int>& sockets) {
+        const int poll = epoll_create1(0);
+        for (const int one : sockets) {
+            epoll_event event{.events = EPOLLOUT, .data = {.fd = one}};
+            epoll_ctl(poll, EPOLL_CTL_ADD, one, &event);
+        }
+        const std::vector<char> much(256 * 1024);
+        while (left_ > 0) {
+            std::array<epoll_event, 64> events;
+            const int ready = epoll_wait(poll, events.data(), events.size(), -1);
+            for (int i = 0; i < ready && left_ > 0; ++i)
+                left_ -= send(events[i].data.fd, much.data(), much.size(), MSG_DONTWAIT);
+        }
+        close(poll);
+    }
+
+    std::atomic<std::int64_t> left_;
+    std::latch start_{1};
+    std::vector<std::jthread> threads_;
+};
+
+template <class Server>
+void serve(benchmark::State& state, bool echo) {
+    const int connections = static_cast<int>(state.range(0));
+    double cpu = 0;
+    double idle = 0;
+    for (auto _ : state) {
+        Server server(connections, echo);
+        const double before = resident_kilobytes();
+        clients load(server.port(), connections, echo);
+        server.accept_all();
+        idle += (resident_kilobytes() - before) / connections;
+        const auto begin = std::chrono::steady_clock::now();
+        load.start();
+        cpu += server.serve();
+        state.SetIterationTime(
+            std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
+    }
+    if (echo) {
+        state.SetItemsProcessed(state.iterations() * echoes);
+        state.counters["cpu us/echo"] = cpu * 1e6 / double(state.iterations() * echoes);
+        state.counters["idle KiB"] = idle / double(state.iterations());
+    } else {
+        state.SetBytesProcessed(state.iterations() * bulk_size);
+        state.counters["cpu s/GB"] = cpu * 1e9 / double(state.iterations() * bulk_size);
+    }
+}
+
+template <class Server>
+void echo(benchmark::State& state) {
+    serve<Server>(state, true);
+}
+
+template <class Server>
+void bulk(benchmark::State& state) {
+    serve<Server>(state, false);
+}
+
+#define EACH_SERVER(work)                                                                                    \
+    BENCHMARK(work<epoll_server>)->Arg(1)->Arg(100)->Arg(1000)->UseManualTime()->Iterations(1);              \
+    BENCHMARK(work<uv_server>)->Arg(1)->Arg(100)->Arg(1000)->UseManualTime()->Iterations(1);                 \
+    BENCHMARK(work<frame_server>)->Arg(1)->Arg(100)->Arg(1000)->UseManualTime()->Iterations(1)
+
+EACH_SERVER(echo);
+EACH_SERVER(bulk);
+
+} // namespace
+
+BENCHMARK_MAIN();
