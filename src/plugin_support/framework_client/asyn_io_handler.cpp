@@ -1,6 +1,7 @@
 #include "plugin_support/framework_client/asyn_io_handler.h"
 
 #include "plugin_support/com/module_frame.h"
+#include "plugin_support/framework_client/socket_device.h"
 
 #include <algorithm>
 
@@ -8,6 +9,13 @@ namespace plugin_support {
 
 HRESULT asyn_io_operation::post_complete() {
     return module_frame->PostCompletion(operation_.get());
+}
+
+std::unique_ptr<asyn_socket_device> asyn_io_operation::take_accepted_socket() {
+    com_ptr<IUnknown> accepted;
+    operation_->GetOpObject(accepted.out());
+    operation_->SetOpObject(nullptr);
+    return std::make_unique<asyn_socket_device_imp>(accepted.as<IAsynTcpSocket>());
 }
 
 asyn_io_operation* asyn_io_handler::create_operation(std::uint32_t buffer_size) {

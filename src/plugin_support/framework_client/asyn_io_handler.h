@@ -10,6 +10,7 @@
 namespace plugin_support {
 
 class asyn_io_handler;
+class asyn_socket_device;
 
 // The kind of a request, which tells its handler what has ended.
 enum class io_type : std::int32_t {
@@ -38,6 +39,9 @@ public:
 
     // Ends without any I/O, with the result that was stored before.
     HRESULT post_complete();
+
+    // The connection that an accept has brought. After an accept that failed, a new socket.
+    std::unique_ptr<asyn_socket_device> take_accepted_socket();
 
 private:
     friend class asyn_io_handler;

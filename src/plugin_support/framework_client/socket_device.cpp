@@ -1,0 +1,61 @@
+#include "plugin_support/framework_client/socket_device.h"
+
+#include "plugin_support/base/assertion.h"
+#include "plugin_support/com/module_frame.h"
+#include "plugin_support/framework_client/asyn_io_handler.h"
+
+namespace plugin_support {
+namespace {
+
+using address_getter = HRESULT (IAsynTcpSocket::*)(std::uint32_t*, std::uint16_t*);
+
+bool fill_in(sockaddr_in& address, IAsynTcpSocket& socket, address_getter get) {
+    std::uint16_t port = 0;
+    if ((socket.*get)(&address.sin_addr.s_addr, &port) != S_OK) return false;
+    address.sin_port = htons(port);
+    return true;
+}
+
+com_ptr<IAsynTcpSocket> create_socket() {
+    com_ptr<IAsynTcpSocket> made;
+    module_frame->CreateTcpSocket(made.out());
+    return made;
+}
+
+} // namespace
+
+asyn_socket_device::asyn_socket_device(com_ptr<IAsynTcpSocket> socket) : socket_(std::move(socket)) {
+    vorhelm_assert(socket_); // the frame makes sockets on its own thread only
+}
+
+HRESULT asyn_socket_device::connect(std::string_view host, std::uint16_t port, asyn_io_operation& operation,
+                                    std::int32_t priority) {
+    operation.type = io_type::connect;
+    return socket_->Connect(operation.get(), static_cast<std::uint32_t>(host.size()), host.data(), port,
+                            priority);
+}
+
+HRESULT asyn_socket_device::recv(asyn_io_operation& operation, std::uint32_t length, std::uint32_t offset) {
+    operation.type = io_type::receive;
+    operation.get()->SetOpBufferRange(offset, length);
+    return socket_->Read(operation.get());
+}
+
+HRESULT asyn_socket_device::send(asyn_io_operation& operation, std::uint32_t length, std::uint32_t offset) {
+    operation.type = io_type::send;
+    operation.get()->SetOpBufferRange(offset, length);
+    return socket_->Write(operation.get());
+}
+
+bool asyn_socket_device::get_local_address(sockaddr_in& address) const {
+    return fill_in(address, *socket_, &IAsynTcpSocket::GetLocalAddress);
+}
+
+bool asyn_socket_device::get_remote_address(sockaddr_in& address) const {
+    return fill_in(address, *socket_, &IAsynTcpSocket::GetPeerAddress);
+}
+
+asyn_socket_device_imp::asyn_socket_device_imp(com_ptr<IAsynTcpSocket> accepted)
+    : asyn_socket_device(accepted ? std::move(accepted) : create_socket()) {}
+
+} // namespace plugin_support
