@@ -79,5 +79,23 @@ TEST(client_devices, listen_accept_connect_and_talk) {
     plugin_support::module_frame = nullptr;
 }
 
+TEST(client_devices, give_back_what_lies_below_a_speed_limit) {
+    started_frame started;
+    plugin_support::module_frame = started.frame.get();
+    started.run([] {
+        com_ptr<ISpeedLimit> limit;
+        plugin_support::module_frame->CreateSpeedLimit(limit.out());
+        auto plain = std::make_unique<plugin_support::asyn_socket_device_imp>();
+        const com_ptr<IAsynTcpSocket> socket = plain->get_socket();
+        auto limited =
+            std::make_unique<plugin_support::limit_asyn_socket_device>(std::move(plain), limit.get());
+        EXPECT_NE(limited->get_socket(), socket.get());
+        const std::unique_ptr<plugin_support::asyn_socket_device> inner = limited->detach_inner();
+        limited = nullptr;
+        EXPECT_EQ(inner->get_socket(), socket.get());
+    });
+    plugin_support::module_frame = nullptr;
+}
+
 } // namespace
 } // namespace framework

@@ -7,6 +7,7 @@
 #include "framework/dns/asyn_dns.h"
 #include "framework/dns/resolver.h"
 #include "framework/layers/speed_limit.h"
+#include "framework/layers/speed_limit_socket.h"
 #include "interfaces/connect_manager.h"
 #include "mempool/mempool.h"
 #include "plugin_support/base/assertion.h"
@@ -238,6 +239,15 @@ HRESULT CAsynFrame::GetConnectionCount(std::uint32_t* count) {
 
 HRESULT CAsynFrame::CreateSpeedLimit(ISpeedLimit** out) {
     return unless_memory_is_short([&] { return *out = platform::make_object<CSpeedLimit>().detach(), S_OK; });
+}
+
+HRESULT CAsynFrame::CreateSpeedLimitSocket(IAsynTcpSocket* inner, ISpeedLimit* read, ISpeedLimit* write,
+                                           IAsynTcpSocket** out) {
+    if (!inner || !out) return E_INVALIDARG;
+    return unless_memory_is_short([&] {
+        *out = platform::make_object<CAsynSpeedLimitSocket>(this, inner, read, write).detach();
+        return S_OK;
+    });
 }
 
 HRESULT CAsynFrame::GetSlipSize(std::uint32_t* size) {

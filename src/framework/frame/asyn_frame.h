@@ -59,6 +59,8 @@ public:
     HRESULT CreateIcmpSocket(IAsynIcmpSocket** out) override;
     HRESULT CreateDns(IAsynDns** out) override;
     HRESULT CreateSpeedLimit(ISpeedLimit** out) override;
+    HRESULT CreateSpeedLimitSocket(IAsynTcpSocket* inner, ISpeedLimit* read, ISpeedLimit* write,
+                                   IAsynTcpSocket** out) override;
 
     HRESULT SetMaxSynCount(std::uint32_t count) override;
     HRESULT GetMaxSynCount(std::uint32_t* count) override;
@@ -92,9 +94,6 @@ public:
     HRESULT CreateSSLSocket(IAsynTcpSocket*, IAsynSSLSocket**) override { return E_NOTIMPL; }
     HRESULT CreateProxyTcpSocket(IAsynTcpSocket*, std::uint32_t, socks5_proxy,
                                  IAsynProxyTcpSocket**) override {
-        return E_NOTIMPL;
-    }
-    HRESULT CreateSpeedLimitSocket(IAsynTcpSocket*, ISpeedLimit*, ISpeedLimit*, IAsynTcpSocket**) override {
         return E_NOTIMPL;
     }
     HRESULT VerifyProxy(proxy_record*, std::intptr_t, std::uint32_t*) override { return E_NOTIMPL; }

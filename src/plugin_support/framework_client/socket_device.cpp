@@ -22,6 +22,14 @@ com_ptr<IAsynTcpSocket> create_socket() {
     return made;
 }
 
+com_ptr<IAsynTcpSocket> create_limited_socket(asyn_socket_device* inner, ISpeedLimit* read,
+                                              ISpeedLimit* write) {
+    vorhelm_assert(inner);
+    com_ptr<IAsynTcpSocket> made;
+    module_frame->CreateSpeedLimitSocket(inner->get_socket(), read, write, made.out());
+    return made;
+}
+
 } // namespace
 
 asyn_socket_device::asyn_socket_device(com_ptr<IAsynTcpSocket> socket) : socket_(std::move(socket)) {
@@ -57,5 +65,9 @@ bool asyn_socket_device::get_remote_address(sockaddr_in& address) const {
 
 asyn_socket_device_imp::asyn_socket_device_imp(com_ptr<IAsynTcpSocket> accepted)
     : asyn_socket_device(accepted ? std::move(accepted) : create_socket()) {}
+
+limit_asyn_socket_device::limit_asyn_socket_device(std::unique_ptr<asyn_socket_device> inner,
+                                                   ISpeedLimit* read, ISpeedLimit* write)
+    : asyn_socket_device(create_limited_socket(inner.get(), read, write)), inner_(std::move(inner)) {}
 
 } // namespace plugin_support

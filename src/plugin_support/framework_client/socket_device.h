@@ -2,6 +2,7 @@
 
 #include "interfaces/asyn_tcp_socket.h"
 #include "interfaces/com_ptr.h"
+#include "interfaces/speed_limit.h"
 
 #include <memory>
 #include <netinet/in.h>
@@ -11,13 +12,13 @@ namespace plugin_support {
 
 class asyn_io_operation;
 
-// A TCP connection, whatever lies between it and the network. It closes with its object. Requests end at the
+// A TCP connection, whatever lies between it and the network. It ends with its object. Requests end at the
 // handler of their operation, and everything here belongs to the frame thread.
 class asyn_socket_device {
 public:
     asyn_socket_device(const asyn_socket_device&) = delete;
     asyn_socket_device& operator=(const asyn_socket_device&) = delete;
-    virtual ~asyn_socket_device() { close(); }
+    virtual ~asyn_socket_device() = default;
 
     HRESULT connect(std::string_view host, std::uint16_t port, asyn_io_operation& operation,
                     std::int32_t priority = 0);
@@ -48,6 +49,23 @@ private:
 class asyn_socket_device_imp final : public asyn_socket_device {
 public:
     explicit asyn_socket_device_imp(com_ptr<IAsynTcpSocket> accepted = nullptr);
+    ~asyn_socket_device_imp() override { close(); }
+};
+
+// A connection that moves its bytes no faster than the limits allow; without a limit, as fast as it can.
+class limit_asyn_socket_device final : public asyn_socket_device {
+public:
+    limit_asyn_socket_device(std::unique_ptr<asyn_socket_device> inner, ISpeedLimit* read,
+                             ISpeedLimit* write = nullptr);
+    ~limit_asyn_socket_device() override {
+        if (inner_) close();
+    }
+
+    // Goes on without this device, which is of no more use.
+    std::unique_ptr<asyn_socket_device> detach_inner() { return std::move(inner_); }
+
+private:
+    std::unique_ptr<asyn_socket_device> inner_;
 };
 
 } // namespace plugin_support

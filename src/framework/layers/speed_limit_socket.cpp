@@ -1,0 +1,65 @@
+#include "framework/layers/speed_limit_socket.h"
+
+#include "framework/devices/asyn_io_device.h"
+
+namespace framework {
+
+HRESULT CAsynSpeedLimitSocket::start(IAsynIoOperation* operation, direction way) {
+    if (frame_->IsInAsynFrameThread() != S_OK) return E_ACCESSDENIED;
+    if (waiting_[way]) return E_UNEXPECTED;
+    const auto transfer = way == reading ? &IAsynTcpSocket::Read : &IAsynTcpSocket::Write;
+    if (!limits_[way]) return (inner_.get()->*transfer)(operation);
+    CAsynIoOperation* const started = CAsynIoOperation::from(operation);
+    if (!started || started->is_busy() || !started->has_buffer_window()) return E_INVALIDARG;
+
+    const std::uint32_t offset = started->window_offset();
+    const std::uint32_t length = started->window_length();
+    std::uint32_t granted = 0;
+    std::uint32_t wait = 0;
+    limits_[way]->Request(length, &granted, &wait);
+    if (granted == 0) {
+        const HRESULT set = frame_->SetTimer(this, way, wait, false);
+        if (succeeded(set)) waiting_[way] = started;
+        return set;
+    }
+    // A read keeps the window that it was granted; a write gets its own one back.
+    started->push_layer(this, {way, offset, way == reading ? granted : length});
+    started->SetOpBufferRange(offset, granted);
+    const HRESULT result = (inner_.get()->*transfer)(started);
+    if (failed(result)) {
+        started->pop_layer();
+        started->SetOpBufferRange(offset, length);
+    }
+    return result;
+}
+
+// A request that is refused only now still has to end.
+HRESULT CAsynSpeedLimitSocket::OnTimer(std::uint32_t way) {
+    const com_ptr<CAsynIoOperation> operation = std::move(waiting_[way]);
+    if (operation && failed(start(operation.get(), static_cast<direction>(way))))
+        complete_operation(operation.get(), -1);
+    return S_OK;
+}
+
+void CAsynSpeedLimitSocket::OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) {
+    std::int32_t error;
+    std::uint32_t bytes;
+    operation.GetIoResult(&error, &bytes);
+    if (error == 0) limits_[record.context[0]]->AddBytes(bytes);
+    operation.SetOpBufferRange(record.context[1], record.context[2]);
+    operation.deliver();
+}
+
+HRESULT CAsynSpeedLimitSocket::Close() {
+    if (frame_->IsInAsynFrameThread() != S_OK) return E_ACCESSDENIED;
+    const HRESULT closed = inner_->Close();
+    for (const std::uint32_t way : {reading, writing})
+        if (const com_ptr<CAsynIoOperation> dropped = std::move(waiting_[way])) {
+            frame_->KillTimer(this, way);
+            dropped->Detach();
+        }
+    complete_->cancel_pending();
+    return closed;
+}
+
+} // namespace framework

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "framework/devices/complete_io_device.h"
+#include "interfaces/asyn_frame.h"
+#include "interfaces/asyn_tcp_socket.h"
+#include "interfaces/asyn_timer_events.h"
+#include "interfaces/speed_limit.h"
+
+namespace framework {
+
+// Another socket, whose reads and writes move no more at a time than their limits grant. When that is
+// nothing, the request waits and asks again. One of each kind can wait. For the frame thread only.
+class CAsynSpeedLimitSocket final
+    : public platform::com_object<IAsynTcpSocket, IAsynTimerEvents, CAsynIoOperationLayer> {
+public:
+    // Without a limit, everything goes.
+    CAsynSpeedLimitSocket(IAsynFrame* frame, IAsynTcpSocket* inner, ISpeedLimit* read, ISpeedLimit* write)
+        : frame_(frame), inner_(inner), limits_{write, read} {}
+
+    HRESULT Read(IAsynIoOperation* operation) override { return start(operation, reading); }
+    HRESULT Write(IAsynIoOperation* operation) override { return start(operation, writing); }
+    HRESULT ReadComplete(IAsynIoOperation* operation) override { return complete_->ReadComplete(operation); }
+    HRESULT WriteComplete(IAsynIoOperation* operation) override {
+        return complete_->WriteComplete(operation);
+    }
+    HRESULT Close() override;
+
+    HRESULT Connect(IAsynIoOperation* operation, std::uint32_t host_length, const char* host,
+                    std::uint16_t port, std::int32_t priority) override {
+        return inner_->Connect(operation, host_length, host, port, priority);
+    }
+    HRESULT GetLocalAddress(std::uint32_t* address, std::uint16_t* port) override {
+        return inner_->GetLocalAddress(address, port);
+    }
+    HRESULT GetPeerAddress(std::uint32_t* address, std::uint16_t* port) override {
+        return inner_->GetPeerAddress(address, port);
+    }
+    HRESULT SetSocketParam(std::int32_t receive_timeout) override {
+        return inner_->SetSocketParam(receive_timeout);
+    }
+    HRESULT SetRecvBufferSize(std::uint32_t size) override { return inner_->SetRecvBufferSize(size); }
+
+private:
+    enum direction : std::uint32_t { writing = 0, reading = 1 };
+
+    ~CAsynSpeedLimitSocket() override { complete_->forget_device(); }
+
+    HRESULT start(IAsynIoOperation* operation, direction way);
+    HRESULT OnTimer(std::uint32_t way) override;
+    void OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) override;
+
+    const com_ptr<IAsynFrame> frame_;
+    const com_ptr<IAsynTcpSocket> inner_;
+    const com_ptr<ISpeedLimit> limits_[2]; // by direction, as the timers are numbered
+    com_ptr<CAsynIoOperation> waiting_[2]; // for something to be granted
+    const com_ptr<CAsynCompleteIoDevice> complete_ = platform::make_object<CAsynCompleteIoDevice>(this);
+};
+
+} // namespace framework
