@@ -9,12 +9,6 @@ namespace {
 using namespace platform;
 namespace fs = std::filesystem;
 
-std::vector<std::string> names_in(const fs::path& folder) {
-    std::vector<std::string> names;
-    for (const auto& entry : fs::directory_iterator(folder)) names.push_back(entry.path().filename());
-    return names;
-}
-
 TEST(file_move, never_replaces_unless_asked) {
     struct move_case {
         std::string from, to;
@@ -48,7 +42,7 @@ TEST(file_move, never_replaces_unless_asked) {
         set_last_error(no_error);
         EXPECT_EQ(move_file(folder.path(c.from), folder.path(c.to), c.target), c.error == no_error);
         EXPECT_EQ(last_error(), c.error);
-        EXPECT_THAT(names_in(folder.native()), testing::UnorderedElementsAreArray(c.then));
+        EXPECT_THAT(names_on_disk(folder.native()), testing::UnorderedElementsAreArray(c.then));
     }
 }
 
@@ -60,7 +54,7 @@ protected:
         fs::last_write_time(folder.native() / "old",
                             fs::file_time_type::clock::now() - std::chrono::hours(1));
     }
-    auto names() const { return names_in(folder.native()); }
+    auto names() const { return names_on_disk(folder.native()); }
 
     static constexpr std::uint64_t size = 5'000'000;
     const scratch_folder folder;
@@ -125,7 +119,7 @@ TEST(file_delete, takes_files_and_links_but_no_folders) {
     fs::create_directory(folder.native() / "sub");
     fs::create_symlink("a.txt", folder.native() / "link");
     EXPECT_TRUE(delete_file(folder.path("LINK")));
-    EXPECT_THAT(names_in(folder.native()), testing::UnorderedElementsAre("a.txt", "sub"));
+    EXPECT_THAT(names_on_disk(folder.native()), testing::UnorderedElementsAre("a.txt", "sub"));
     EXPECT_TRUE(delete_file(folder.path("a.txt")));
     EXPECT_FALSE(delete_file(folder.path("a.txt")));
     EXPECT_EQ(last_error(), file_not_found);

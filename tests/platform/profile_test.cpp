@@ -144,7 +144,7 @@ TEST_F(profile, replaces_the_file_and_keeps_what_it_was) {
     EXPECT_EQ(content("real/a.ini"), "[a]\r\nk=2\r\n");
     EXPECT_EQ(std::filesystem::status(real).permissions(), std::filesystem::perms(0640));
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(reader), {}), "[a]\r\nk=1\r\n");
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_.native() / "real"), {}), 1);
+    EXPECT_THAT(names_on_disk(folder_.native() / "real"), ElementsAre("a.ini"));
 }
 
 TEST_F(profile, loses_nothing_between_two_writers) {

@@ -10,13 +10,6 @@ namespace {
 
 using namespace platform;
 
-std::vector<std::string> names_in(const std::filesystem::path& folder) {
-    std::vector<std::string> names;
-    for (const auto& entry : std::filesystem::directory_iterator(folder))
-        names.push_back(entry.path().filename());
-    return names;
-}
-
 TEST(whole_file, replaces_a_file_and_leaves_nothing_else) {
     const scratch_folder folder;
     const std::string path = folder.path("a.dat"), content("long \0 content", 14);
@@ -29,7 +22,7 @@ TEST(whole_file, replaces_a_file_and_leaves_nothing_else) {
     std::filesystem::permissions(folder.native() / "~a.dat.tmp", std::filesystem::perms::owner_read);
     EXPECT_TRUE(write_whole_file(path, "short"));
     EXPECT_EQ(read_whole_file(path), "short");
-    EXPECT_THAT(names_in(folder.native()), testing::ElementsAre("a.dat"));
+    EXPECT_THAT(names_on_disk(folder.native()), testing::ElementsAre("a.dat"));
 
     EXPECT_FALSE(write_whole_file(folder.path("missing\\a.dat"), content));
     EXPECT_EQ(last_error(), path_not_found);
@@ -42,7 +35,7 @@ TEST(whole_file, stays_as_it_was_when_the_disk_is_full) {
     EXPECT_FALSE(write_whole_file(volume.path("a.dat"), std::string(small_volume::size, 'x')));
     EXPECT_EQ(last_error(), disk_full);
     EXPECT_EQ(read_whole_file(volume.path("a.dat")), "content");
-    EXPECT_THAT(names_in(volume.native()), testing::ElementsAre("a.dat"));
+    EXPECT_THAT(names_on_disk(volume.native()), testing::ElementsAre("a.dat"));
 }
 
 } // namespace

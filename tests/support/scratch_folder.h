@@ -4,6 +4,15 @@
 #include <fstream>
 #include <string>
 #include <string_view>
+#include <vector>
+
+// What the disk itself has in a folder, in no order.
+inline std::vector<std::string> names_on_disk(const std::filesystem::path& folder) {
+    std::vector<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+        names.push_back(entry.path().filename());
+    return names;
+}
 
 // A folder in the tests' home for one test; it goes with all that it holds.
 class scratch_folder {
