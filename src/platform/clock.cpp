@@ -10,8 +10,7 @@ namespace platform {
 namespace {
 
 constexpr std::uint64_t first_tick = 60 * 60 * 1000;
-constexpr std::uint64_t second = 10'000'000; // in the units of a file time
-constexpr std::uint64_t millisecond = second / 1000;
+constexpr file_time millisecond = file_time_second / 1000;
 
 std::atomic<std::uint64_t> tick_offset{first_tick};
 
@@ -22,14 +21,14 @@ std::uint64_t milliseconds_since_boot() {
 
 calendar_time split(file_time time, std::tm* (*convert)(const std::time_t*, std::tm*)) {
     if (time > INT64_MAX) return {};
-    const std::time_t unix_time = static_cast<std::int64_t>(time / second) - seconds_to_1970;
+    const std::time_t unix_time = static_cast<std::int64_t>(time / file_time_second) - seconds_to_1970;
     std::tm fields;
     convert(&unix_time, &fields);
     const auto narrow = [](std::uint64_t value) { return static_cast<std::uint16_t>(value); };
     return {narrow(fields.tm_year + 1900), narrow(fields.tm_mon + 1),
             narrow(fields.tm_wday),        narrow(fields.tm_mday),
             narrow(fields.tm_hour),        narrow(fields.tm_min),
-            narrow(fields.tm_sec),         narrow(time % second / millisecond)};
+            narrow(fields.tm_sec),         narrow(time % file_time_second / millisecond)};
 }
 
 bool names_a_moment(const calendar_time& time) {
@@ -52,7 +51,7 @@ file_time join(const calendar_time& time, std::time_t (*convert)(std::tm*)) {
     fields.tm_min = time.minute;
     fields.tm_sec = time.second;
     fields.tm_isdst = -1; // let the zone's rules for that day decide
-    return static_cast<file_time>(convert(&fields) + seconds_to_1970) * second +
+    return static_cast<file_time>(convert(&fields) + seconds_to_1970) * file_time_second +
            time.milliseconds * millisecond;
 }
 
@@ -71,10 +70,10 @@ void set_tick64(std::uint64_t now) {
 }
 
 file_time current_file_time() {
-    using file_ticks = std::chrono::duration<std::int64_t, std::ratio<1, second>>;
+    using file_ticks = std::chrono::duration<std::int64_t, std::ratio<1, file_time_second>>;
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     return static_cast<file_time>(std::chrono::duration_cast<file_ticks>(now).count()) +
-           seconds_to_1970 * second;
+           seconds_to_1970 * file_time_second;
 }
 
 calendar_time to_utc(file_time time) {

@@ -15,6 +15,7 @@ void set_tick64(std::uint64_t now);
 
 // Hundreds of nanoseconds since 1601, as files carry them.
 using file_time = std::uint64_t;
+inline constexpr std::int64_t file_time_second = 10'000'000;
 inline constexpr std::int64_t seconds_to_1970 = 11'644'473'600; // where other clocks begin
 
 file_time current_file_time();

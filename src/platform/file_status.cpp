@@ -6,8 +6,6 @@
 namespace platform {
 namespace {
 
-constexpr std::int64_t ticks_per_second = 10'000'000;
-
 bool is_hidden(std::string_view path) {
     const std::string_view name = path.substr(path.rfind('/') + 1);
     return name.starts_with('.') && name != "." && name != "..";
@@ -28,12 +26,12 @@ std::uint32_t attributes_of(const struct ::statx& status, std::string_view name)
 
 file_time to_file_time(const statx_timestamp& time) {
     const std::int64_t seconds = time.tv_sec + seconds_to_1970;
-    return seconds < 0 ? 0 : seconds * ticks_per_second + time.tv_nsec / 100;
+    return seconds < 0 ? 0 : seconds * file_time_second + time.tv_nsec / 100;
 }
 
 timespec to_timespec(file_time time) {
-    const auto ticks = static_cast<std::int64_t>(time % ticks_per_second);
-    return {static_cast<std::int64_t>(time / ticks_per_second) - seconds_to_1970, ticks * 100};
+    const auto ticks = static_cast<std::int64_t>(time % file_time_second);
+    return {static_cast<std::int64_t>(time / file_time_second) - seconds_to_1970, ticks * 100};
 }
 
 file_info to_file_info(const struct ::statx& status, std::string_view name) {
