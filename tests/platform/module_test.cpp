@@ -30,13 +30,14 @@ com_ptr<ICounter> make_counter(const unique_handle& library) {
 }
 
 TEST(module, shares_no_static_with_its_neighbours) {
+    const std::int32_t own = make_object<counter>()->Count();
     const unique_handle rook = load_library("Rook.dll");
     const unique_handle crow = load_library("crow.dll"); // any case
     ASSERT_TRUE(rook && crow);
     EXPECT_EQ(make_counter(rook)->Count(), 3);
     EXPECT_EQ(make_counter(rook)->Count(), 6);
     EXPECT_EQ(make_counter(crow)->Count(), 3);
-    EXPECT_EQ(make_object<counter>()->Count(), 3);
+    EXPECT_EQ(make_object<counter>()->Count(), own + 3);
 }
 
 TEST(module, starts_afresh_when_it_is_loaded_again) {
