@@ -125,8 +125,9 @@ TEST(process_heap, a_fork_leaves_the_child_a_sound_pool) {
 }
 
 TEST(process_heap, debugging_hooks) {
-    EXPECT_DEATH(block_size(nullptr),
-                 R"(\("memory_size calls not debug", false\) NOT TURE, FILE: .*mempool.cpp, LINE: [0-9]+)");
+    EXPECT_DEATH(
+        block_size(nullptr),
+        R"(\("memory_size calls not debug", false\) NOT TURE, FILE: .*memory_pool.cpp, LINE: [0-9]+)");
     mm_clear();
     std::uint32_t slips[9], blocks[8], count = 1;
     std::fill_n(slips, 9, 1);
