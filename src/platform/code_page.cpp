@@ -83,6 +83,15 @@ std::size_t one_utf8_character(std::string_view text) {
     return static_cast<std::size_t>(next - text.begin());
 }
 
+// What a converter has held back, because the next character might have joined it.
+std::string take_rest(iconv_t converter) {
+    char buffer[16];
+    char* out = buffer;
+    std::size_t room = sizeof buffer;
+    iconv(converter, nullptr, nullptr, &out, &room);
+    return {buffer, out};
+}
+
 // Converts the whole text. What has no counterpart is measured by `length` and replaced.
 std::optional<std::string> convert(const char* to, const char* from, std::string_view text,
                                    std::string_view replacement, std::size_t (*length)(std::string_view)) {
@@ -103,10 +112,10 @@ std::optional<std::string> convert(const char* to, const char* from, std::string
         result.append(buffer, out);
         text.remove_prefix(text.size() - left);
         if (complete || reason == E2BIG) continue;
-        result += replacement;
+        result += take_rest(converter.get()).append(replacement);
         text.remove_prefix(reason == EINVAL ? text.size() : length(text)); // EINVAL: the text ends too early
     }
-    return result;
+    return result += take_rest(converter.get());
 }
 
 template <class Unit>

@@ -66,6 +66,8 @@ TEST(text, knows_code_pages_by_number) {
         {1250, "\xB9\xE8", u"\u0105\u010D"},
         {1251, "\xCF\xF0\xE8", u"\u041F\u0440\u0438"},
         {1252, "\x80\xE9", u"\u20AC\u00E9"},
+        {1255, "\xE0\xE1", u"\u05D0\u05D1"},
+        {1258, "\xE9 a", u"\u00E9 a"},
         {20127, "abc", u"abc"},
         {28591, "\xE9\xFF", u"\u00E9\u00FF"},
     };
