@@ -23,9 +23,15 @@ constexpr unsigned writing = socket_writable | socket_connected;
 // One thread that watches every bound socket of the process. It starts with the first one and never ends.
 class activity_watcher {
 public:
-    static activity_watcher& get() {
-        static activity_watcher& watcher = *new activity_watcher;
-        return watcher;
+    // Null, with errno set, when the first one cannot start.
+    static activity_watcher* get() {
+        try {
+            static activity_watcher* const watcher = new activity_watcher;
+            return watcher;
+        } catch (const std::system_error& failure) {
+            errno = failure.code().value();
+            return nullptr;
+        }
     }
 
     // Tells the socket of the next event, and then no more until it is asked again.
@@ -118,10 +124,11 @@ void socket_binding::forget_connect() {
 // time can fail; a connected socket leaves it, because all its traffic would pass by there.
 int socket_binding::watch(int descriptor, handle socket) {
     if (awaited_) {
-        if (!activity_watcher::get().watch(descriptor, socket, awaited_, watched_)) return errno;
+        activity_watcher* const watcher = activity_watcher::get();
+        if (!watcher || !watcher->watch(descriptor, socket, awaited_, watched_)) return errno;
         watched_ = true;
     } else if (watched_ && !(wanted_ & ~socket_connected)) {
-        activity_watcher::get().unwatch(descriptor);
+        activity_watcher::get()->unwatch(descriptor);
         watched_ = false;
     }
     return 0;
