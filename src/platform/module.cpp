@@ -50,7 +50,11 @@ bool visit_loaded(Visitor visitor) {
 std::string program_path() {
     std::array<char, PATH_MAX> buffer;
     const ssize_t length = readlink("/proc/self/exe", buffer.data(), buffer.size());
-    return length < 0 ? "" : from_native_path({buffer.data(), static_cast<std::size_t>(length)}).value_or("");
+    if (length < 0) return "";
+    std::string_view path(buffer.data(), static_cast<std::size_t>(length));
+    constexpr std::string_view mark = " (deleted)"; // the kernel's, when an update has replaced the file
+    if (path.ends_with(mark)) path.remove_suffix(mark.size());
+    return from_native_path(path).value_or("");
 }
 
 std::string library_path(std::string_view file) {
