@@ -22,6 +22,17 @@ struct listener {
     }
 };
 
+// A place where nobody listens, and nobody else can as long as this lives.
+struct closed_door {
+    platform::unique_handle socket = platform::create_tcp_socket();
+    platform::endpoint place;
+
+    closed_door() {
+        EXPECT_TRUE(platform::bind(socket.get(), any_port));
+        place = platform::local_endpoint(socket.get()).value();
+    }
+};
+
 // Connects, and waits for it.
 inline platform::unique_handle connect_to(platform::endpoint place) {
     platform::unique_handle socket = platform::create_tcp_socket();

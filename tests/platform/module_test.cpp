@@ -5,6 +5,7 @@
 #include "platform/path.h"
 
 #include "interfaces/plugin_exports.h"
+#include "support/scratch_folder.h"
 
 #include <array>
 #include <cstdio>
@@ -77,10 +78,10 @@ TEST(module, finds_only_the_exports_of_the_library_itself) {
 }
 
 TEST(module, says_why_it_cannot_load) {
-    std::ofstream(*native_path(library_path("Pigeon.dll"))) << "a text";
-    EXPECT_FALSE(load_library("Pigeon.dll"));
+    const scratch_folder folder;
+    folder.write("Pigeon.dll", "a text");
+    EXPECT_FALSE(load_library(folder.path("Pigeon.dll")));
     EXPECT_EQ(last_error(), not_a_library);
-    std::filesystem::remove(*native_path(library_path("Pigeon.dll")));
     EXPECT_FALSE(load_library("Pigeon.dll"));
     EXPECT_EQ(last_error(), library_not_found);
 }
@@ -112,10 +113,10 @@ TEST(file_version, is_read_without_loading) {
 
 // Whatever a damaged file claims about itself, reading it ends, and within its bounds.
 TEST(file_version, survives_any_damage) {
-    const std::string path = library_path("Damaged.dll");
-    const std::filesystem::path file = *native_path(path);
-    std::filesystem::copy_file(*native_path(library_path("Rook.dll")), file,
-                               std::filesystem::copy_options::overwrite_existing);
+    const scratch_folder folder;
+    const std::string path = folder.path("Damaged.dll");
+    const std::filesystem::path file = folder.native() / "Damaged.dll";
+    std::filesystem::copy_file(*native_path(library_path("Rook.dll")), file);
     std::fstream bytes(file, std::ios::binary | std::ios::in | std::ios::out);
     for (int position = 0; position < 1024; ++position) {
         const char sound = static_cast<char>(bytes.seekg(position).get());
@@ -128,7 +129,6 @@ TEST(file_version, survives_any_damage) {
         std::filesystem::resize_file(file, size);
         read_file_version(path);
     }
-    std::filesystem::remove(file);
 }
 
 } // namespace

@@ -26,12 +26,12 @@ std::uint32_t connect_and_wait(const unique_handle& socket, const unique_handle&
 
 TEST(socket, tries_one_address_after_the_other) {
     const loopback::listener door;
-    const endpoint closed = loopback::listener().place;
+    const loopback::closed_door closed;
     const unique_handle socket = create_tcp_socket();
     const unique_handle event = create_event(reset::automatic);
     for (int i = 0; i < 3; ++i) {
         ASSERT_TRUE(bind_event(socket.get(), event.get(), socket_connected));
-        EXPECT_EQ(connect_and_wait(socket, event, closed), socket_connection_refused);
+        EXPECT_EQ(connect_and_wait(socket, event, closed.place), socket_connection_refused);
     }
     ASSERT_TRUE(bind_event(socket.get(), event.get(), socket_connected));
     EXPECT_EQ(connect_and_wait(socket, event, door.place), no_error);
@@ -50,7 +50,7 @@ TEST(socket, says_nothing_before_it_connects) {
 TEST(socket, connects_many_at_a_time_each_with_its_event) {
     constexpr int count = 300;
     const loopback::listener door(count);
-    const endpoint closed = loopback::listener().place;
+    const loopback::closed_door closed;
     struct attempt {
         unique_handle socket = create_tcp_socket();
         unique_handle event = create_event(reset::automatic);
@@ -59,7 +59,7 @@ TEST(socket, connects_many_at_a_time_each_with_its_event) {
     for (int thread = 0; thread < 4; ++thread)
         threads.emplace_back([&] {
             std::vector<attempt> attempts(count / 4);
-            for (const endpoint to : {closed, door.place}) {
+            for (const endpoint to : {closed.place, door.place}) {
                 std::vector<std::size_t> under_way;
                 for (std::size_t i = 0; i < attempts.size(); ++i) {
                     ASSERT_TRUE(
@@ -69,7 +69,7 @@ TEST(socket, connects_many_at_a_time_each_with_its_event) {
                 }
                 for (const std::size_t i : under_way)
                     EXPECT_EQ(outcome(attempts[i].socket, attempts[i].event),
-                              to == closed ? socket_connection_refused : no_error);
+                              to == closed.place ? socket_connection_refused : no_error);
             }
             for (const attempt& it : attempts) EXPECT_EQ(peer_endpoint(it.socket.get()), door.place);
         });
@@ -150,12 +150,12 @@ TEST(socket, tells_of_datagrams_until_none_is_left) {
 }
 
 TEST(socket, may_be_closed_while_its_event_is_due) {
-    const endpoint closed = loopback::listener().place;
+    const loopback::closed_door closed;
     const unique_handle event = create_event(reset::automatic);
     for (int i = 0; i < 200; ++i) {
         const unique_handle socket = create_tcp_socket();
         ASSERT_TRUE(bind_event(socket.get(), event.get(), socket_connected));
-        connect(socket.get(), closed);
+        connect(socket.get(), closed.place);
     }
 }
 
