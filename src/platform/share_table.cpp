@@ -54,11 +54,52 @@ bool lock_against_processes(int descriptor, int mode) {
     return flock(descriptor, mode | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
-bool other_process_writes_alone(int descriptor) {
-    if (!lock_against_processes(descriptor, LOCK_SH)) return true;
-    flock(descriptor, LOCK_UN);
-    return false;
-}
+// Files whose names are about to change. No other process begins to write them alone meanwhile, or to change
+// their names.
+class locked_files {
+public:
+    // 0, or sharing_violation when somebody has the file open and does not share deleting it. A name that
+    // does not exist is left to others, who may make it at any moment.
+    std::uint32_t add(entry_name entry) {
+        for (;;) {
+            struct stat file;
+            if (!look_at(entry, file)) return file_error(errno);
+            if (!S_ISREG(file.st_mode)) return no_error;
+            if (!table().allow(id_of(file), {.does = share_delete, .allows = share_all}))
+                return sharing_violation;
+            // Where we have a writer nobody else writes alone, and its own lock would be in the way.
+            if (table().writes(id_of(file)) || has(id_of(file))) return no_error;
+            unique_descriptor opened(
+                openat(entry.folder, entry.name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+            if (!opened && errno == ENOENT) continue;
+            if (!opened) return no_error; // who may not read it may still delete it
+            if (!lock_against_processes(opened.get(), LOCK_EX) &&
+                !lock_against_processes(opened.get(), LOCK_SH)) // others that write share it
+                return sharing_violation;
+            files_.push_back({id_of(file), std::move(opened)});
+            struct stat now;
+            if (look_at(entry, now) && id_of(now) == id_of(file)) return no_error;
+            // Another process was faster, and the name is free or another file's.
+        }
+    }
+
+    void unlock() {
+        for (const locked_file& file : files_) flock(file.descriptor.get(), LOCK_UN);
+    }
+
+private:
+    struct locked_file {
+        file_id id;
+        unique_descriptor descriptor;
+    };
+
+    static bool look_at(entry_name entry, struct stat& file) {
+        return fstatat(entry.folder, entry.name, &file, AT_SYMLINK_NOFOLLOW) == 0;
+    }
+    bool has(file_id id) const { return std::ranges::find(files_, id, &locked_file::id) != files_.end(); }
+
+    std::vector<locked_file> files_;
+};
 
 } // namespace
 
@@ -91,23 +132,17 @@ void share_claim::release() {
 
 std::uint32_t change_names(std::initializer_list<entry_name> files,
                            const std::function<std::uint32_t()>& change) {
-    // Kept until the table is free again: the last descriptor of a deleted file frees its space, which takes
-    // time when the file is large.
-    std::vector<unique_descriptor> opened;
-    share_table& known = table();
-    const std::scoped_lock hold(known.lock);
+    locked_files locked; // closed when the table is free again: that may free a large file's space
+    const std::scoped_lock hold(table().lock);
+    std::uint32_t error = no_error;
     for (const entry_name& entry : files) {
-        struct stat file;
-        if (fstatat(entry.folder, entry.name, &file, AT_SYMLINK_NOFOLLOW) != 0 || !S_ISREG(file.st_mode))
-            continue;
-        if (!known.allow(id_of(file), {.does = share_delete, .allows = share_all})) return sharing_violation;
-        const int flags = O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
-        opened.emplace_back(openat(entry.folder, entry.name, flags));
-        // Our own writer's lock would look the same, but where we have one nobody else has.
-        if (opened.back() && !known.writes(id_of(file)) && other_process_writes_alone(opened.back().get()))
-            return sharing_violation;
+        error = locked.add(entry);
+        if (error == file_not_found && &entry != files.begin()) error = no_error; // a free place to move to
+        if (error != no_error) break;
     }
-    return change();
+    if (error == no_error) error = change();
+    locked.unlock();
+    return error;
 }
 
 } // namespace platform
