@@ -5,6 +5,7 @@
 #include "platform/text.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <mutex>
@@ -90,12 +91,15 @@ public:
         const int id = watch(folder == AT_FDCWD ? path : way_to(folder) + '/' + path);
         if (const auto known = folders_.find(id); known != folders_.end()) {
             known->second.last_use = ++uses_;
+            errno = ENOENT;
             return known->second.names.first_like(name);
         }
         const unique_descriptor opened(
             openat(folder, path.empty() ? "." : path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         name_set names;
         const bool complete = opened && names.read(opened.get());
+        // A folder that nobody may read shows no name in any other case.
+        const int reason = complete || errno == EACCES ? ENOENT : errno;
         const auto found = names.first_like(name);
         // The path may have come to lead elsewhere since the watch was set.
         if (complete && id >= 0 && reports_all_changes(opened.get()) && watch(way_to(opened.get())) == id) {
@@ -104,6 +108,7 @@ public:
         } else if (id >= 0) {
             inotify_rm_watch(changes_.get(), id);
         }
+        errno = reason;
         return found;
     }
 

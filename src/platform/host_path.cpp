@@ -29,8 +29,15 @@ bool begins_with_existing(int folder, std::string& path, std::size_t length) {
     return exists;
 }
 
-// Gives the names of a path that does not exist as written the spelling that the disk has for them. False
-// when a folder on the way is missing in any case; the last name may be.
+// Fails because a folder on the way is missing, and not the file itself.
+bool fail_without_folder() {
+    errno = ENOTDIR;
+    return false;
+}
+
+// Gives the names of a path that does not exist as written the spelling that the disk has for them. The last
+// one may be missing in any case. False, with errno set, when a folder on the way is, or when that cannot be
+// told.
 bool respell(int folder, std::string& path) {
     std::size_t end = path.size();
     do {
@@ -45,9 +52,11 @@ bool respell(int folder, std::string& path) {
         if (missing || !begins_with_existing(folder, path, next)) {
             const std::string_view name = std::string_view(path).substr(begin, next - begin);
             const auto spelled = find_in_any_case(folder, path.substr(0, begin), name);
-            if (!spelled) return next == path.size();
+            if (!spelled && errno != ENOENT) return false;
+            if (!spelled) return next == path.size() || fail_without_folder();
             path.replace(begin, name.size(), *spelled); // the same length: only A to Z differ
-            if (next < path.size() && !begins_with_existing(folder, path, next)) return false; // a dead link
+            if (next < path.size() && !begins_with_existing(folder, path, next))
+                return fail_without_folder(); // a dead link
         }
         end = next;
     }
@@ -64,11 +73,11 @@ bool enter(unique_descriptor& folder, std::string& path) {
     };
     unique_descriptor entered = open_first();
     if (!entered && errno == ENOENT) {
-        respell(from, first);
+        if (!respell(from, first)) return fail_with_file_error();
         entered = open_first();
     }
     if (!entered) {
-        if (errno == ENOENT) errno = ENOTDIR; // a folder is missing, not the file
+        if (errno == ENOENT) fail_without_folder();
         return fail_with_file_error();
     }
     folder = std::move(entered);
@@ -103,7 +112,7 @@ std::optional<host_path> locate(std::string_view path) {
     if (!place.exists_ && errno == ENOENT) {
         std::string written = place.name_;
         if (!respell(place.folder(), place.name_)) {
-            set_last_error(path_not_found);
+            fail_with_file_error();
             return std::nullopt;
         }
         place.exists_ = read_status(place.folder(), place.name_, place.status_);

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 namespace {
 
@@ -141,6 +142,22 @@ TEST(path, follows_folders_that_change_fast) {
     scratch.write("Late");
     EXPECT_TRUE(locate(scratch.path("late"))->exists());
     EXPECT_FALSE(locate(scratch.path("link"))->exists());
+}
+
+// Who asks would take a file that cannot be found for one that was deleted.
+TEST(path, is_not_called_missing_when_descriptors_have_run_out) {
+    const scratch_folder scratch;
+    scratch.write("Name");
+    rlimit before;
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+    const rlimit none{0, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    const bool found = get_file_info(scratch.path("name")).has_value();
+    const std::uint32_t reason = last_error();
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_FALSE(found);
+    EXPECT_EQ(reason, too_many_open_files);
+    EXPECT_TRUE(get_file_info(scratch.path("name")));
 }
 
 TEST(path, may_be_longer_than_the_kernel_takes) {
