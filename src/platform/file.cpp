@@ -37,13 +37,12 @@ std::uint32_t check_kind(int file, const open_options& how) {
     return opens ? no_error : access_denied;
 }
 
-// Whether the file was deleted between the opening and its entry into the table of open files.
-bool is_gone(int file, const host_path& place) {
+// Whether the place still leads to the file that was opened there. Until that was in the table of open files,
+// others could delete, move or replace it.
+bool leads_to(const host_path& place, int file) {
     struct stat opened, named;
-    if (fstat(file, &opened) != 0) return true;
-    if (opened.st_nlink > 0) return false;
-    // Some network file systems do not count links.
-    return fstatat(place.folder(), place.name(), &named, 0) != 0 || named.st_ino != opened.st_ino;
+    return fstat(file, &opened) == 0 && fstatat(place.folder(), place.name(), &named, 0) == 0 &&
+           opened.st_ino == named.st_ino && opened.st_dev == named.st_dev;
 }
 
 page_list one_page(void* const& buffer, std::size_t size) {
@@ -67,29 +66,35 @@ std::uint32_t open_at(const host_path& place, const open_options& how, file_obje
     if (!file) return file_error(errno);
     if (const std::uint32_t error = check_kind(file.get(), how)) return error;
     if (const std::uint32_t error = opened.open(std::move(file), how)) return error;
-    if (is_gone(opened.descriptor(), place)) return file_not_found;
+    if (!leads_to(place, opened.descriptor())) return file_not_found;
     // Only now is it certain that nobody minds.
     return !makes && empties_file(how.disposition) ? opened.resize(0) : no_error;
 }
 
-unique_handle open_file(std::string_view path, const open_options& wanted) {
-    open_options how = wanted;
+opened_file open_path(std::string_view path, open_options how) {
     if (empties_file(how.disposition)) how.access |= access_write_data;
-    const bool takes_either = how.disposition == create_always || how.disposition == open_always;
     for (int tries = 8;; --tries) {
-        const auto place = locate(path);
+        auto place = locate(path);
         if (!place) return {};
         auto file = std::make_shared<file_object>();
         const std::uint32_t error = open_at(*place, how, *file);
-        if (error == no_error) {
-            set_last_error(takes_either && place->exists() ? already_exists : no_error);
-            return unique_handle(add_object(std::move(file)));
-        }
-        // Somebody made or deleted the file between the look and the opening.
-        if (takes_either && (error == file_exists || error == file_not_found) && tries > 0) continue;
+        if (error == no_error) return {std::move(file), std::move(place)};
+        // The look and the opening may have met different files, or one of them none.
+        const bool overtaken = error == file_exists      ? !place->exists()
+                               : error == file_not_found ? place->exists() || makes_file(how.disposition)
+                                                         : false;
+        if (overtaken && tries > 0) continue;
         set_last_error(error);
         return {};
     }
+}
+
+unique_handle open_file(std::string_view path, const open_options& how) {
+    opened_file opened = open_path(path, how);
+    if (!opened.file) return {};
+    const bool takes_either = how.disposition == create_always || how.disposition == open_always;
+    set_last_error(takes_either && opened.place->exists() ? already_exists : no_error);
+    return unique_handle(add_object(std::move(opened.file)));
 }
 
 std::optional<std::size_t> read_at(handle file, std::uint64_t position, const page_list& memory) {

@@ -103,15 +103,14 @@ bool move_file(std::string_view from, std::string_view to, if_exists target) {
 }
 
 bool copy_file(std::string_view from, std::string_view to, if_exists target, const copy_progress& progress) {
-    const auto old_place = locate(from);
-    if (!old_place) return false;
-    file_object source;
-    if (!report(open_at(*old_place, {.access = access_read, .share = share_all}, source))) return false;
+    const opened_file source = open_path(from, {.access = access_read, .share = share_all});
+    if (!source.file) return false;
     const auto new_place = locate(to);
     if (!new_place) return false;
-    if (target == if_exists::replace && old_place->is_same_file(*new_place)) return report(sharing_violation);
+    if (target == if_exists::replace && source.place->is_same_file(*new_place))
+        return report(sharing_violation);
     const std::uint32_t error = copy_to(*new_place, target, [&](entry_name place) {
-        return make_copy(source, place, purpose::copy, progress);
+        return make_copy(*source.file, place, purpose::copy, progress);
     });
     return report(error == already_exists ? file_exists : error);
 }

@@ -57,6 +57,18 @@ TEST(file, opens_as_its_disposition_says) {
     }
 }
 
+TEST(file, is_found_while_others_replace_it) {
+    const scratch_folder folder;
+    folder.write("a.txt", "old");
+    std::jthread replacer([&](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            folder.write("new", "new");
+            std::filesystem::rename(folder.native() / "new", folder.native() / "a.txt");
+        }
+    });
+    for (int i = 0; i < 3000; ++i) ASSERT_TRUE(open_file(folder.path("a.txt"))) << last_error();
+}
+
 TEST(file, names_the_reason_when_it_cannot_open) {
     const scratch_folder folder;
     std::filesystem::create_directory(folder.native() / "sub");
