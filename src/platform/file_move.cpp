@@ -66,6 +66,14 @@ std::uint32_t copy_to(const host_path& target, if_exists existing, Make make) {
     return error;
 }
 
+// A power cut must not find the file gone from its old place and not yet in the new one.
+std::uint32_t flush_name(const host_path& place) {
+    const unique_descriptor folder = place.open_above(O_RDONLY);
+    if (!folder) return file_error(errno);
+    // Some file systems cannot flush folders.
+    return fsync(folder.get()) == 0 || errno == EINVAL ? no_error : file_error(errno);
+}
+
 std::uint32_t move_to_volume(const host_path& from, const host_path& to, if_exists existing) {
     const entry_name old_entry{from.folder(), from.name()};
     const bool is_link = S_ISLNK(from.status().stx_mode);
@@ -77,7 +85,8 @@ std::uint32_t move_to_volume(const host_path& from, const host_path& to, if_exis
         return is_link ? copy_link(old_entry, place) : make_copy(source, place, purpose::move);
     });
     if (copied != no_error) return copied;
-    const std::uint32_t error = unlink(old_entry);
+    std::uint32_t error = flush_name(to);
+    if (error == no_error) error = unlink(old_entry);
     if (error != no_error && !to.exists()) unlinkat(to.folder(), to.name(), 0);
     return error;
 }
@@ -95,9 +104,12 @@ bool move_file(std::string_view from, std::string_view to, if_exists target) {
     const entry_name old_entry{old_place->folder(), old_place->name()};
     const entry_name new_entry{new_place->folder(),
                                renames_itself ? new_place->written_name() : new_place->name()};
-    if (renames_itself && std::string_view(old_entry.name) == new_entry.name) return true;
+    if (renames_itself && last_name(old_entry.name) == last_name(new_entry.name)) return true;
+    // Of two names of one file the kernel would keep both, and say that it has moved it.
+    if (!renames_itself && target == if_exists::replace && old_place->is_same_file(*new_place))
+        return report(sharing_violation);
     std::uint32_t error = rename(old_entry, new_entry, target);
-    if (error == not_same_device && !is_directory(old_entry))
+    if (error == not_same_device && !renames_itself && !is_directory(old_entry))
         error = move_to_volume(*old_place, *new_place, target);
     return report(error);
 }

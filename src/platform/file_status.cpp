@@ -7,7 +7,7 @@ namespace platform {
 namespace {
 
 bool is_hidden(std::string_view path) {
-    const std::string_view name = path.substr(path.rfind('/') + 1);
+    const std::string_view name = last_name(path);
     return name.starts_with('.') && name != "." && name != "..";
 }
 

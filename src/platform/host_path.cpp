@@ -95,9 +95,13 @@ bool host_path::is_same_file(const host_path& other) const {
 
 bool host_path::is_same_entry(const host_path& other) const {
     if (!is_same_file(other)) return false;
-    // Two hard links may differ in case alone, too.
-    return name_ == other.name_ ||
-           (equal_ignoring_case(name_, other.name_) && (status_.stx_nlink == 1 || S_ISDIR(status_.stx_mode)));
+    const bool has_one_name = status_.stx_nlink == 1 || S_ISDIR(status_.stx_mode);
+    return has_one_name || name_ == other.name_;
+}
+
+unique_descriptor host_path::open_above(int flags) const {
+    const std::string above = name_.substr(0, name_.rfind('/') + 1);
+    return unique_descriptor(openat(folder(), above.empty() ? "." : above.c_str(), flags | O_CLOEXEC));
 }
 
 std::optional<host_path> locate(std::string_view path) {

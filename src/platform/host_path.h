@@ -32,9 +32,12 @@ public:
 
     // Whether both are one file, maybe under two names.
     bool is_same_file(const host_path& other) const;
-    // Whether both are one file, at most with its own name in another case: a move between them goes through,
-    // from `name` to `written_name`.
+    // Whether both are one name of one file, whatever leads there and in whatever case it is written: a move
+    // between them goes through, from `name` to `written_name`.
     bool is_same_entry(const host_path& other) const;
+
+    // The folder that the last name stands in. Nothing, with errno set, when it cannot be opened.
+    unique_descriptor open_above(int flags = O_PATH) const;
 
 private:
     friend std::optional<host_path> locate(std::string_view path);
@@ -48,6 +51,10 @@ private:
 
 // Nothing, with path_not_found as the last error, when the folder above is missing.
 std::optional<host_path> locate(std::string_view path);
+
+inline std::string_view last_name(std::string_view path) {
+    return path.substr(path.rfind('/') + 1);
+}
 
 // The text alone, from the root of the file system on, with every name as the caller wrote it.
 std::optional<std::string> to_host_text(std::string_view path);

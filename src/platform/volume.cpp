@@ -38,10 +38,8 @@ std::string type_of_mount(std::uint64_t mount) {
 // The file itself, or the folder that it would be made in.
 unique_descriptor open_nearest(const host_path& place, int access = O_PATH) {
     const int flags = access | O_NONBLOCK | O_CLOEXEC;
-    if (place.exists()) return unique_descriptor(openat(place.folder(), place.name(), flags));
-    std::string above(place.name());
-    above.erase(above.rfind('/') + 1);
-    return unique_descriptor(openat(place.folder(), above.empty() ? "." : above.c_str(), flags));
+    return place.exists() ? unique_descriptor(openat(place.folder(), place.name(), flags))
+                          : place.open_above(access);
 }
 
 } // namespace

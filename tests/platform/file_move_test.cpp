@@ -46,6 +46,22 @@ TEST(file_move, never_replaces_unless_asked) {
     }
 }
 
+TEST(file_move, never_loses_a_file_that_is_already_there) {
+    const scratch_folder folder;
+    folder.write("folder/a.txt", "a");
+    fs::create_directory_symlink("folder", folder.native() / "link");
+    const std::string file = folder.path("folder\\a.txt");
+    EXPECT_TRUE(move_file(file, folder.path("link\\a.txt"), if_exists::replace));
+    EXPECT_TRUE(move_file(file, folder.path("link\\A.txt"))) << last_error();
+    EXPECT_THAT(names_on_disk(folder.native() / "folder"), testing::ElementsAre("A.txt"));
+
+    fs::create_hard_link(folder.native() / "folder/A.txt", folder.native() / "b.txt");
+    EXPECT_FALSE(move_file(file, folder.path("b.txt"), if_exists::replace));
+    EXPECT_EQ(last_error(), sharing_violation);
+    EXPECT_FALSE(move_file(file, folder.path("b.txt")));
+    EXPECT_EQ(last_error(), already_exists);
+}
+
 class file_copy : public testing::Test {
 protected:
     file_copy() {

@@ -76,6 +76,17 @@ TEST_P(small_volume_files, come_from_other_volumes_whole_or_not_at_all) {
     EXPECT_EQ(last_error(), not_same_device);
 }
 
+TEST_P(small_volume_files, stay_when_they_are_moved_to_where_they_are) {
+    namespace fs = std::filesystem;
+    for (const char* name : {"one", "other"}) fs::create_directory(volume.native() / name);
+    std::ofstream(volume.native() / "one/a.bin") << "content";
+    const fs::path one = volume.native() / "one", other = volume.native() / "other";
+    ASSERT_EQ(mount(one.c_str(), other.c_str(), nullptr, MS_BIND, nullptr), 0);
+    EXPECT_TRUE(move_file(volume.path("one\\a.bin"), volume.path("other\\a.bin"), if_exists::replace));
+    EXPECT_FALSE(move_file(volume.path("one\\a.bin"), volume.path("other\\A.bin"), if_exists::replace));
+    EXPECT_EQ(get_file_info(volume.path("one\\a.bin"))->size, 7);
+}
+
 TEST_P(small_volume_files, arrive_as_links_when_they_were_links) {
     namespace fs = std::filesystem;
     elsewhere.write("file", "content");
