@@ -66,8 +66,8 @@ public:
     // Sends the packet through the queue, with the outcome that it carries.
     void post(io_request& packet);
 
-    // Whether the packet, which is under way, is the last in the queue: more for its receiver may go with it
-    // then without overtaking anything.
+    // Whether the packet is under way and the last in the queue: more for its receiver may go with it then
+    // without overtaking anything.
     bool is_last(const io_request& packet) const;
 
     // TCP. Several requests of one direction are served in the order of their starts. A receive ends with

@@ -62,32 +62,24 @@ void frame_messages::end_sending() {
     cancel_all(canceled);
 }
 
-// A message joins the newest packet as long as nothing else has come behind that in the queue.
+// A message joins the last packet as long as nothing else has come behind that in the queue.
 HRESULT frame_messages::post(const CAsynFrameMessage& message) {
     const std::scoped_lock guard(lock_);
     if (!sinks_.contains(message.sink)) return E_UNEXPECTED;
     if (message.sender && !sending_) return E_FAIL;
-    if (newest_ && newest_count_ < newest_->messages.size() && manager_.queue().is_last(*newest_)) {
-        newest_->messages[newest_count_++] = message;
-        return S_OK;
-    }
-    close_packet();
-    open_packet();
-    newest_->messages[newest_count_++] = message;
-    manager_.post(*newest_);
+    const bool joins = !packets_.empty() && packets_.back().count < packets_.back().messages.size() &&
+                       manager_.queue().is_last(packets_.back());
+    if (!joins) open_packet();
+    packet& last = packets_.back();
+    last.messages[last.count++] = message;
+    if (!joins) manager_.post(last);
     return S_OK;
 }
 
 void frame_messages::open_packet() {
-    if (spare_.empty()) spare_.emplace_back(*this).place = spare_.begin();
+    if (spare_.empty()) spare_.emplace_back(*this);
     packets_.splice(packets_.end(), spare_, spare_.begin());
-    newest_ = &packets_.back();
-    newest_count_ = 0;
-}
-
-void frame_messages::close_packet() {
-    if (newest_) newest_->count = newest_count_;
-    newest_ = nullptr;
+    packets_.back().count = 0;
 }
 
 HRESULT frame_messages::send(CAsynFrameMessage message) {
@@ -135,12 +127,10 @@ void frame_messages::drop(packet& arrived) {
     arrived.messages.fill({});
 }
 
-// Closes the packet, and puts away the one before it.
+// Whoever found the packet last in the queue has added to it by now, and those before it are done.
 void frame_messages::receive(packet& arrived) {
     const std::scoped_lock guard(lock_);
-    if (newest_ == &arrived) close_packet();
-    if (received_) spare_.splice(spare_.end(), packets_, received_->place);
-    received_ = &arrived;
+    while (&packets_.front() != &arrived) spare_.splice(spare_.begin(), packets_, packets_.begin());
 }
 
 template <class Wanted>

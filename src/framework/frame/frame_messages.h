@@ -54,8 +54,7 @@ private:
         void abandon() override { owner.drop(*this); }
 
         frame_messages& owner;
-        std::list<packet>::iterator place;
-        std::size_t count = 0; // once it is closed
+        std::size_t count = 0;
         std::array<CAsynFrameMessage, 40> messages;
     };
 
@@ -70,7 +69,6 @@ private:
 
     // Under the posters' lock.
     void open_packet();
-    void close_packet();
     template <class Wanted>
     std::vector<canceled_message> take_out(Wanted&& wanted);
 
@@ -79,13 +77,10 @@ private:
     asyn_io_manager& manager_;
 
     yemmet::quick_lock lock_;
-    packet* newest_ = nullptr;     // still open
-    std::size_t newest_count_ = 0; // of its messages
     bool sending_ = false;
     std::unordered_map<IAsynMessageEvents*, com_ptr<IAsynMessageEvents>> sinks_;
-    std::list<packet> packets_; // in the order of the queue
+    std::list<packet> packets_; // in the order of the queue, with the last that has come back
     std::list<packet> spare_;
-    packet* received_ = nullptr; // the last that has come back
 
     // Held to take a message out, after the lock above if both are needed. The frame thread needs only this
     // one for each message, so that it does not have to queue up with the posters.
