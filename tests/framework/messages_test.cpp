@@ -109,8 +109,10 @@ TEST(frame_messages, end_once_each_while_the_frame_stops) {
             workers.emplace_back([&, number] {
                 while (!stopped) {
                     if (number == 0) frame.CancelMessages(sink.get());
-                    if (number < 3 && frame.SendMessage(sink.get(), sent, 0, 0) == S_OK) ++made[sent];
-                    if (frame.PostMessage(sink.get(), posted, 0, 0) == S_OK) ++made[posted];
+                    // A send waits, so the posters cannot run away from a slow frame thread.
+                    if (frame.SendMessage(sink.get(), sent, 0, 0) == S_OK) ++made[sent];
+                    for (int i = 0; i < 10; ++i)
+                        if (frame.PostMessage(sink.get(), posted, 0, 0) == S_OK) ++made[posted];
                 }
             });
         while (delivered[posted] < 1000) std::this_thread::yield();
