@@ -84,5 +84,20 @@ TEST_F(client, hears_nothing_once_it_is_gone) {
     EXPECT_THAT(heard, ElementsAre("canceled 1", "canceled 2"));
 }
 
+// A plug-in destroys its last objects after it has given up the frame.
+TEST_F(client, needs_the_frame_no_more_once_it_has_closed) {
+    started.run([&] {
+        tested->set_timer(1, 0, false);
+        EXPECT_EQ(tested->kill_timers(), S_OK);
+        EXPECT_EQ(tested->set_timer(1, 0, false), S_OK);
+        EXPECT_EQ(tested->kill_timers(), S_OK);
+        tested->close();
+        plugin_support::module_frame = nullptr;
+        tested = nullptr;
+    });
+    started.run([] {});
+    EXPECT_THAT(heard, ElementsAre());
+}
+
 } // namespace
 } // namespace framework

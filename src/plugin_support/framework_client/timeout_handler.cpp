@@ -4,11 +4,6 @@
 
 namespace plugin_support {
 
-timeout_handler::~timeout_handler() {
-    kill_timers();
-    if (timer_sink_) timer_sink_->handler = nullptr;
-}
-
 HRESULT timeout_handler::set_timer(std::uint32_t timer_id, std::uint32_t milliseconds, bool repeat) {
     if (!timer_sink_) {
         timer_sink_ = platform::make_object<CAsynTimerEvents>();
@@ -22,7 +17,10 @@ HRESULT timeout_handler::kill_timer(std::uint32_t timer_id) {
 }
 
 HRESULT timeout_handler::kill_timers() {
-    return timer_sink_ ? module_frame->KillTimers(timer_sink_.get()) : S_OK;
+    if (!timer_sink_) return S_OK;
+    const com_ptr<CAsynTimerEvents> killed = std::move(timer_sink_);
+    killed->handler = nullptr;
+    return module_frame ? module_frame->KillTimers(killed.get()) : S_OK; // a frame that has gone kept none
 }
 
 } // namespace plugin_support

@@ -19,7 +19,7 @@ public:
 
 protected:
     timeout_handler() = default;
-    virtual ~timeout_handler();
+    virtual ~timeout_handler() { kill_timers(); }
 
     virtual void on_timeout(std::uint32_t timer_id) = 0;
 
@@ -31,10 +31,10 @@ private:
             return S_OK;
         }
 
-        timeout_handler* handler = nullptr; // null once it is gone
+        timeout_handler* handler = nullptr; // null once its timers were killed
     };
 
-    com_ptr<CAsynTimerEvents> timer_sink_; // made with the first timer
+    com_ptr<CAsynTimerEvents> timer_sink_; // from the first timer until all are killed
 };
 
 } // namespace plugin_support
