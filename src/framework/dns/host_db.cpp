@@ -49,7 +49,7 @@ void host_db::record_failure(const std::string& host) {
         const std::string path = file_path();
         const bool demanded = platform::read_profile_int(path, "domain_fail", "enable", 0) != 0;
         const std::int32_t time = platform::read_profile_int(path, "domain_fail", "cache_timeout", 20000);
-        failure_time_ = demanded ? static_cast<std::uint32_t>(time) : 0;
+        failure_time_ = demanded ? std::max(time, 0) : 0;
     }
     if (*failure_time_ != 0) failed_until_[host] = platform::tick64() + *failure_time_;
 }

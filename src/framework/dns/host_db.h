@@ -22,9 +22,8 @@ private:
                                  std::vector<std::string>& addresses);
     void record_failure(const std::string& host);
 
-    std::map<std::string, std::string> saved_; // what the file is known to hold of the service's own hosts
-    std::optional<std::uint64_t>
-        failure_time_; // how long a failure counts; 0 when the file does not demand it
+    std::map<std::string, std::string> saved_;  // what the file is known to hold of the service's own hosts
+    std::optional<std::uint32_t> failure_time_; // for which a failure counts; 0 when no file demands it
     std::map<std::string, std::uint64_t> failed_until_;
 };
 

@@ -37,10 +37,7 @@ void request_list::submit(dns_request& request) {
     const std::scoped_lock guard(lock_);
     std::vector<std::string> addresses;
     const dns_result found = find_locally(request.name, addresses);
-    if (found != dns_result::pending) {
-        const dns_result result = host_db_.apply(request.name, found, addresses);
-        return request.complete(result, std::move(addresses));
-    }
+    if (found != dns_result::pending) return tell(request.name, {&request}, found, std::move(addresses));
     queries_[request.name].requests.push_back(&request);
     platform::set_event(work_event());
 }
@@ -78,8 +75,8 @@ void request_list::end_requests(const asyn_io_manager* frame) {
             requests, [&](const dns_request* request) { return request->frame != frame; });
         const std::vector<dns_request*> ended(last.begin(), last.end());
         requests.erase(last.begin(), last.end());
+        if (!ended.empty()) tell(query->first, ended, dns_result::service_stopped);
         if (requests.empty()) queries_.erase(query);
-        for (dns_request* const request : ended) request->complete(dns_result::service_stopped, {});
     }
 }
 
@@ -179,9 +176,15 @@ void request_list::on_answer(const adns_answer& answer, std::uint32_t server) {
 }
 
 void request_list::end(query_map::iterator query, dns_result result, std::vector<std::string> addresses) {
-    const auto ended = queries_.extract(query); // first: whoever waits may be gone right after it heard
-    result = host_db_.apply(ended.key(), result, addresses);
-    for (dns_request* const request : ended.mapped().requests) request->complete(result, addresses);
+    const auto ended = queries_.extract(query);
+    tell(ended.key(), ended.mapped().requests, result, std::move(addresses));
+}
+
+// The requests have left the list: each may be gone right after it heard.
+void request_list::tell(const std::string& name, const std::vector<dns_request*>& requests, dns_result result,
+                        std::vector<std::string> addresses) {
+    result = host_db_.apply(name, result, addresses);
+    for (dns_request* const request : requests) request->complete(result, addresses);
 }
 
 // Nobody can guess it, and no other query has it.

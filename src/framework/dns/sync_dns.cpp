@@ -25,8 +25,8 @@ std::mutex table_lock;
 std::map<std::intptr_t, std::unique_ptr<waited_lookup>> table;
 std::intptr_t last_handle = 0; // none is used twice
 
-// What an action makes of a look-up, or `otherwise` when there is no such handle.
-const dns_request* find(std::intptr_t handle) { // under the lock
+// Under the lock. Null when there is no such handle.
+const dns_request* find(std::intptr_t handle) {
     const auto found = table.find(handle);
     return found == table.end() ? nullptr : found->second.get();
 }
