@@ -89,7 +89,7 @@ private:
     asyn_io_handler_base* handler_; // null once it is detached
     request_type type_ = request_type::none;
     platform::handle device_{};
-    bool pending_ = false;
+    std::atomic<bool> pending_{false}; // whoever wants to post it asks on any thread
     bool result_was_set_ = false;
     std::unique_ptr<char[]> buffer_;
     std::uint32_t buffer_capacity_ = 0;
