@@ -8,6 +8,13 @@ namespace {
 constexpr guid CLSID_DownloadLibPlugin = "{418A6572-27A1-4C14-9DB2-FBDD7BAFE6AA}"_guid;
 constexpr guid CLSID_AsynFramePlugin = "{102BB7B2-307F-4F26-8EAC-54B1EE1F3F87}"_guid;
 
+// Null when the system has no queue to give.
+com_ptr<CAsynFrame> make_frame() {
+    com_ptr<IAsynFramePlugin> made;
+    platform::create_object<CAsynFrame>(IAsynFramePlugin::iid, made.out_void());
+    return static_cast<CAsynFrame*>(made.get());
+}
+
 // Starts the one frame of the process, and stops it.
 class CDownloadLibPlugin final : public platform::com_object<IDownloadLibPlugin> {
 public:
@@ -27,7 +34,8 @@ public:
         const bool run_in_ui_thread =
             plugin_support::setting(settings.get()).get_int("asyn_frame", "run_in_ui_thread", 0) != 0;
 
-        const auto frame = platform::make_object<CAsynFrame>();
+        const auto frame = make_frame();
+        if (!frame) return E_FAIL;
         const HRESULT started = frame->start(host, run_in_ui_thread, settings.get(), statistics.get());
         if (succeeded(started)) frame_ = frame;
         return started;
