@@ -25,6 +25,12 @@ HRESULT tell(std::uint32_t* out, std::uint32_t count) {
     return S_OK;
 }
 
+[[noreturn]] void fail_as_obsolete(const std::string& method, std::int32_t line) {
+    constexpr const char* is_obsolete = "\xD2\xD1\xBE\xAD\xD7\xF7\xB7\xCF"; // in GBK
+    plugin_support::assert_failed("(\"CAsynFrame::" + method + is_obsolete + "\",NULL)", "vorhelm_assert",
+                                  "AsynFrame", line);
+}
+
 } // namespace
 
 CAsynFrame::~CAsynFrame() {
@@ -190,7 +196,7 @@ HRESULT CAsynFrame::CreateTcpListener(IAsynTcpListener** out) {
 }
 
 HRESULT CAsynFrame::CreateTcpListener2(IAsynTcpListener2** out) {
-    return create_device<CAsynTcpListener>(out, engine_);
+    return out ? create_device<CAsynTcpListener>(out, engine_) : E_INVALIDARG;
 }
 
 HRESULT CAsynFrame::CreateUdpSocket(IAsynUdpSocket** out) {
@@ -198,7 +204,7 @@ HRESULT CAsynFrame::CreateUdpSocket(IAsynUdpSocket** out) {
 }
 
 HRESULT CAsynFrame::CreateUdpSocket2(IAsynUdpSocket2** out) {
-    return create_device<CAsynUdpSocket>(out, engine_);
+    return out ? create_device<CAsynUdpSocket>(out, engine_) : E_INVALIDARG;
 }
 
 HRESULT CAsynFrame::CreateIcmpSocket(IAsynIcmpSocket** out) {
@@ -266,11 +272,11 @@ HRESULT CAsynFrame::FreeSlip(void* slip) {
 }
 
 HRESULT CAsynFrame::AllocBlock(std::uint32_t, void**) {
-    plugin_support::assert_failed("AllocBlock is obsolete", "CAsynFrame", __FILE__, __LINE__);
+    fail_as_obsolete("AllocBlock", 1115);
 }
 
 HRESULT CAsynFrame::FreeBlock(void*) {
-    plugin_support::assert_failed("FreeBlock is obsolete", "CAsynFrame", __FILE__, __LINE__);
+    fail_as_obsolete("FreeBlock", 1124);
 }
 
 } // namespace framework
