@@ -130,10 +130,14 @@ class Commands:
         root_version = reader.i32()
         changes = [self._change(reader) for _ in range(reader.u32())]
         reader.end()
-        results, changed = self._tree.commit(account, root_version, changes)
+        # The client takes the version in the answer for all it knows, so nobody else's commit may come in between.
+        with self._database:
+            results, changed = self._tree.commit(account, root_version, changes)
+            fields = self._commit_fields(account, zip(changes, results))
+            version = self._tree.root_version(account)
         if changed:
-            self._announce(account.id, self._tree.root_version(account))
-        return struct.pack(">H", Result.OK) + self._commit_fields(account, zip(changes, results))
+            self._announce(account.id, version)
+        return struct.pack(">H", Result.OK) + fields
 
     @staticmethod
     def _change(reader):

@@ -206,16 +206,18 @@ class Files(ServiceTest):
     def test_many_clients_at_once(self):
         self.user()
         clients = [self.client(peer_id=b"%016d" % n) for n in range(10)]
+        known = [set() for _ in clients]  # the paths that each client has committed or heard of
         failures = []
 
         def work(number, client):
             try:
                 client.log_in()
                 for round in range(5):
-                    data = b"%d %d" % (number, round)
+                    path, data = f"/{number}/{round}", b"%d %d" % (number, round)
                     client.upload(data)
-                    while client.commit(added(f"/{number}/{round}", data)) == 10501:
-                        client.update()
+                    while client.commit(added(path, data)) == 10501:
+                        known[number].update(client.update())
+                    known[number].add(path)
             except Exception as error:
                 failures.append(error)
 
@@ -225,11 +227,13 @@ class Files(ServiceTest):
         for thread in threads:
             thread.join()
         self.assertEqual(failures, [])
-        reader = self.client()
-        reader.log_in()
-        self.assertEqual({path: change[2] for path, change in reader.update().items()},
-                         {f"/{n}/{r}": content_id(b"%d %d" % (n, r)) for n in range(10) for r in range(5)})
-        self.assertEqual(reader.root_version, 50)
+        everything = {f"/{n}/{r}": content_id(b"%d %d" % (n, r)) for n in range(10) for r in range(5)}
+        for client, paths in zip(clients, known):
+            paths.update(client.update())
+            self.assertEqual(paths, set(everything))  # none was skipped
+            self.assertEqual(client.root_version, 50)
+        clients[0].root_version = 0
+        self.assertEqual({path: change[2] for path, change in clients[0].update().items()}, everything)
 
 
 class Notice(ServiceTest):
