@@ -3,11 +3,15 @@
 Its requests carry the session with them: chunk uploads in their cookies, downloads in the query of their URL.
 """
 
+import re
 import struct
-from urllib.parse import parse_qsl
 
 from contents import CHUNK, ChunkUpload
 from wire import Refused, Result
+
+# The name of the file may hold "&" and "=" too, so the fields around it are known by their places.
+DOWNLOAD = re.compile("gcid=(?P<gcid>[^&]*)&fn=.*&userid=(?P<userid>[^&]*)&sessionid=(?P<sessionid>[^&]*)"
+                      "(&pc=check_error)?")
 
 
 class FileServer:
@@ -31,7 +35,10 @@ class FileServer:
 
     def find(self, query):
         """The account and the content that a download asks for."""
-        fields = dict(parse_qsl(query, encoding="latin-1"))
+        match = DOWNLOAD.fullmatch(query)
+        if not match:
+            raise Refused(Result.MALFORMED, "no download query")
+        fields = match.groupdict()
         account = self._account(fields)
         content = self._contents.held(account, _octets(fields, "gcid"))
         if content is None:

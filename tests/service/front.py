@@ -134,7 +134,7 @@ class Connection(BaseHTTPRequestHandler):
         self._answer("upload", result_body(result))
 
     def _download(self, query):
-        asks_why = "pc=check_error" in query.split("&")  # a client whose download stalled
+        asks_why = query.endswith("&pc=check_error")  # a client whose download stalled
         try:
             self._meet_switches("download")
             self._meet_error("download")

@@ -196,7 +196,7 @@ class Files(ServiceTest):
                 (f"{CHUNK - 3}-{2 * CHUNK + 3}", 206, CHUNK - 3, 2 * CHUNK + 4),
                 (f"{size - 1}-{size + 99}", 206, size - 1, size), ("9-3", 200, 0, size), ("0-1,5-6", 200, 0, size)):
             with self.subTest(wanted=wanted):
-                answer = anna.download(identity, wanted, name="à\x85 \u0420".encode().replace(b" ", b"%20"))
+                answer = anna.download(identity, wanted, name="à\x85%20\u0420&gcid=0&pc=check_error".encode())
                 self.assertEqual(answer[:2], (status, f"bytes {start}-{end - 1}/{size}" if status == 206 else None))
                 self.assertTrue(answer[2] == data[start:end])
         self.assertEqual(anna.download(identity, f"{size}-"), (416, f"bytes */{size}", b""))
