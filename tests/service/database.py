@@ -73,9 +73,17 @@ class Database:
         try:
             self._depth -= 1
             if self._depth == 0:
-                self._db.execute("ROLLBACK" if kind else "COMMIT")
+                self._end(undo=kind is not None)
         finally:
             self._lock.release()
+
+    def _end(self, undo):
+        try:
+            if not undo:
+                self._db.execute("COMMIT")
+        finally:
+            if self._db.in_transaction:  # also when the disk had no room for the commit
+                self._db.execute("ROLLBACK")
 
     def close(self):
         with self._lock:

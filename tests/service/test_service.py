@@ -3,12 +3,14 @@
 import http.client
 import random
 import socket
+import sqlite3
 import struct
 import threading
 import unittest
 
 import wire
 from client import CHUNK, Client, NoticeLink, RunningService, content_id
+from database import Database
 from wire import COMPRESSED, ENCIPHERED, text
 
 ADD, REMOVE = 1, 2
@@ -56,6 +58,17 @@ class Wire(unittest.TestCase):
         packet = wire.Packet(5, 0x01020304, 0x1112131415161718, b"0123456789ABCDEF", 2, b"xy", 0x0A0B0C0D)
         self.assertEqual(packet.pack(), b"\x67\x05\x01\x02\x03\x04\x0a\x0b\x0c\x0d\x11\x12\x13\x14\x15\x16\x17\x18"
                                         b"0123456789ABCDEF\x02\x00\x00\x00\x02xy")
+
+
+class Transactions(unittest.TestCase):
+    def test_a_commit_that_fails_is_undone(self):
+        database = Database(":memory:")
+        self.addCleanup(database.close)
+        with self.assertRaises(sqlite3.IntegrityError), database as db:
+            db.execute("PRAGMA defer_foreign_keys=ON")
+            db.execute("INSERT INTO sessions (id, account, peer_id) VALUES ('of nobody', 1, '')")
+        with database as db:
+            self.assertEqual(db.execute("SELECT count(*) FROM sessions").fetchone(), (0,))
 
 
 class LogIn(ServiceTest):
