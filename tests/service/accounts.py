@@ -54,7 +54,7 @@ class Accounts:
     def open_session(self, account, token, peer_id):
         started = int.from_bytes(token[:8], "big")
         if not (hmac.compare_digest(token, self._token(account, started))
-                and 0 <= time.time() - started <= TOKEN_SECONDS):
+                and time.time() - started <= TOKEN_SECONDS):
             raise Refused(Result.UNKNOWN_SESSION, "log-in token is unknown or too old")
         session = secrets.token_bytes(16)
         with self._database as db:
