@@ -142,7 +142,7 @@ bool delete_empty_directory(const file_path& folder, std::int32_t& code) {
     if (platform::remove_directory(folder.utf8())) return true;
     const std::uint32_t reason = platform::last_error();
     code = reason == platform::directory_not_empty ? folder_not_empty : static_cast<std::int32_t>(reason);
-    return reason == platform::file_not_found || reason == platform::path_not_found;
+    return !path_exists(folder);
 }
 
 bool get_temp_dir(file_path& folder) {

@@ -54,6 +54,9 @@ TEST(file_tools, delete_only_empty_folders) {
     EXPECT_FALSE(delete_empty_directory(path(scratch.path("hidden")), code));
     EXPECT_EQ(code, folder_not_empty);
     EXPECT_TRUE(fs::exists(scratch.native() / "hidden/back\\slash"));
+    scratch.write("file");
+    EXPECT_FALSE(delete_empty_directory(path(scratch.path("file")), code));
+    EXPECT_NE(code, 0);
 }
 
 TEST(file_tools, change_files) {
