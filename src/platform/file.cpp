@@ -37,14 +37,6 @@ std::uint32_t check_kind(int file, const open_options& how) {
     return opens ? no_error : access_denied;
 }
 
-// Whether the place still leads to the file that was opened there. Until that was in the table of open files,
-// others could delete, move or replace it.
-bool leads_to(const host_path& place, int file) {
-    struct stat opened, named;
-    return fstat(file, &opened) == 0 && fstatat(place.folder(), place.name(), &named, 0) == 0 &&
-           opened.st_ino == named.st_ino && opened.st_dev == named.st_dev;
-}
-
 page_list one_page(void* const& buffer, std::size_t size) {
     return {{&buffer, 1}, size};
 }
@@ -66,7 +58,8 @@ std::uint32_t open_at(const host_path& place, const open_options& how, file_obje
     if (!file) return file_error(errno);
     if (const std::uint32_t error = check_kind(file.get(), how)) return error;
     if (const std::uint32_t error = opened.open(std::move(file), how)) return error;
-    if (!leads_to(place, opened.descriptor())) return file_not_found;
+    // Until the file was in the table of open files, others could delete, move or replace it.
+    if (!leads_to(opened.descriptor(), place.folder(), place.name())) return file_not_found;
     // Only now is it certain that nobody minds.
     return !makes && empties_file(how.disposition) ? opened.resize(0) : no_error;
 }

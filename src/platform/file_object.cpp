@@ -44,10 +44,7 @@ unique_descriptor open_direct(int file, std::uint32_t access) {
 void delete_by_descriptor(int file) {
     std::error_code gone;
     const auto name = std::filesystem::read_symlink(link_to(file), gone);
-    struct stat opened, named;
-    if (!gone && fstat(file, &opened) == 0 && lstat(name.c_str(), &named) == 0 &&
-        opened.st_ino == named.st_ino && opened.st_dev == named.st_dev)
-        unlink(name.c_str());
+    if (!gone && leads_to(file, AT_FDCWD, name.c_str(), AT_SYMLINK_NOFOLLOW)) unlink(name.c_str());
 }
 
 // The memory from an offset on, as much of it as one call takes.

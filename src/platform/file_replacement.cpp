@@ -1,5 +1,7 @@
 #include "platform/file_replacement.h"
 
+#include "platform/file_id.h"
+
 #include <cerrno>
 #include <cstdio>
 #include <fcntl.h>
@@ -18,12 +20,6 @@ std::filesystem::path follow_links(std::filesystem::path file) {
     return file;
 }
 
-bool is_same_file(int file, const std::string& name) {
-    struct stat opened, named;
-    return fstat(file, &opened) == 0 && lstat(name.c_str(), &named) == 0 && opened.st_ino == named.st_ino &&
-           opened.st_dev == named.st_dev;
-}
-
 // The lock on the file is the turn to write. Whoever had it before has moved the file away, unless it was
 // killed and left it behind.
 unique_descriptor take_turn(const std::string& name) {
@@ -35,7 +31,7 @@ unique_descriptor take_turn(const std::string& name) {
         }
         while (flock(file.get(), LOCK_EX) != 0)
             if (errno != EINTR) return {};
-        if (is_same_file(file.get(), name)) return file;
+        if (leads_to(file.get(), AT_FDCWD, name.c_str(), AT_SYMLINK_NOFOLLOW)) return file;
     }
 }
 

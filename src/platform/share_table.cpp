@@ -16,10 +16,6 @@
 namespace platform {
 namespace {
 
-file_id id_of(const struct stat& file) {
-    return {file.st_dev, file.st_ino};
-}
-
 struct user {
     int descriptor;
     file_use use;
@@ -61,9 +57,10 @@ public:
     // 0, or sharing_violation when somebody has the file open and does not share deleting it. A name that
     // does not exist is left to others, who may make it at any moment.
     std::uint32_t add(entry_name entry) {
-        for (;;) {
+        // Again when another process was faster, and the name is free or another file's.
+        for (int tries = 0; tries < 8; ++tries) {
             struct stat file;
-            if (!look_at(entry, file)) return file_error(errno);
+            if (fstatat(entry.folder, entry.name, &file, AT_SYMLINK_NOFOLLOW) != 0) return file_error(errno);
             if (!S_ISREG(file.st_mode)) return no_error;
             if (!table().allow(id_of(file), {.does = share_delete, .allows = share_all}))
                 return sharing_violation;
@@ -77,10 +74,10 @@ public:
                 !lock_against_processes(opened.get(), LOCK_SH)) // others that write share it
                 return sharing_violation;
             files_.push_back({id_of(file), std::move(opened)});
-            struct stat now;
-            if (look_at(entry, now) && id_of(now) == id_of(file)) return no_error;
-            // Another process was faster, and the name is free or another file's.
+            if (leads_to(files_.back().descriptor.get(), entry.folder, entry.name, AT_SYMLINK_NOFOLLOW))
+                return no_error;
         }
+        return no_error;
     }
 
     void unlock() {
@@ -93,9 +90,6 @@ private:
         unique_descriptor descriptor;
     };
 
-    static bool look_at(entry_name entry, struct stat& file) {
-        return fstatat(entry.folder, entry.name, &file, AT_SYMLINK_NOFOLLOW) == 0;
-    }
     bool has(file_id id) const { return std::ranges::find(files_, id, &locked_file::id) != files_.end(); }
 
     std::vector<locked_file> files_;

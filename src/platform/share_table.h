@@ -2,8 +2,8 @@
 #pragma once
 
 #include "platform/file.h"
+#include "platform/file_id.h"
 
-#include <compare>
 #include <functional>
 #include <initializer_list>
 
@@ -13,13 +13,6 @@ namespace platform {
 struct file_use {
     std::uint32_t does;
     std::uint32_t allows;
-};
-
-struct file_id {
-    std::uint64_t device;
-    std::uint64_t inode;
-
-    auto operator<=>(const file_id&) const = default;
 };
 
 // An open file's place in the table, which holds every share mode inside this process. Other processes see a

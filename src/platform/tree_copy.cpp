@@ -56,8 +56,6 @@ private:
         return no_error;
     }
 
-    static file_id id_of(const struct stat& status) { return {status.st_dev, status.st_ino}; }
-
     int depth_ = 0;
     file_id made_{}; // the copy's first folder
 };
