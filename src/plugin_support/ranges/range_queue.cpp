@@ -17,11 +17,11 @@ range_queue::range_queue(range_list ranges) : ranges_(std::move(ranges)) {
     if (ranges_.empty()) return;
     std::sort(ranges_.begin(), ranges_.end());
     auto last = ranges_.begin();
-    for (const range& next : ranges_) {
-        if (last->end() < next.pos())
-            *++last = next;
-        else if (last->end() < next.end())
-            *last = range::between(last->pos(), next.end());
+    for (auto next = last + 1; next != ranges_.end(); ++next) {
+        if (last->end() < next->pos())
+            *++last = *next;
+        else if (last->end() < next->end())
+            *last = range::between(last->pos(), next->end());
     }
     ranges_.erase(last + 1, ranges_.end());
 }

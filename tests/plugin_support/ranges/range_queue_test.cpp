@@ -163,6 +163,11 @@ TEST(range_queue, keeps_lone_empty_ranges_of_a_list) {
     EXPECT_THAT(queue.ranges(), ElementsAre(range(0, 15), range(30, 10), range(50, 0)));
 }
 
+TEST(range_queue, bears_a_list_with_an_end_beyond_all_numbers) {
+    const range_list list{{10, open - 5}};
+    EXPECT_EQ(range_queue(list).ranges(), list);
+}
+
 TEST(range_queue, measures) {
     const range_queue queue({{0, 10}, {20, 5}, {30, 10}});
     EXPECT_EQ(queue.total_length(), 25u);
