@@ -3,7 +3,7 @@
 namespace plugin_support {
 namespace {
 
-void append_difference(const range& a, const range& b, range_list& out) {
+void append_difference(range a, range b, range_list& out) {
     if (b.is_contain(a)) return;
     if (b.end() <= a.pos() || a.end() <= b.pos()) {
         out.push_back(a);
@@ -15,12 +15,12 @@ void append_difference(const range& a, const range& b, range_list& out) {
 
 } // namespace
 
-void range::subtract(const range& a, const range& b, range_list& out) {
+void range::subtract(range a, range b, range_list& out) {
     out.clear();
     append_difference(a, b, out);
 }
 
-void range_list_subtract(const range_list& in, const range& r, range_list& out) {
+void range_list_subtract(const range_list& in, range r, range_list& out) {
     out.clear();
     for (const range& a : in) append_difference(a, r, out);
 }

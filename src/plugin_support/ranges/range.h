@@ -49,7 +49,7 @@ public:
         return common;
     }
     // The parts of `a` outside `b`.
-    static void subtract(const range& a, const range& b, range_list& out);
+    static void subtract(range a, range b, range_list& out);
 
 private:
     std::uint64_t pos_ = 0;
@@ -59,6 +59,6 @@ private:
 static_assert(sizeof(range) == 16 && std::is_standard_layout_v<range> && std::is_trivially_copyable_v<range>);
 
 // The parts of all ranges in `in` outside `r`. `out` is another list.
-void range_list_subtract(const range_list& in, const range& r, range_list& out);
+void range_list_subtract(const range_list& in, range r, range_list& out);
 
 } // namespace plugin_support

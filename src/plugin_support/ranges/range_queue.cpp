@@ -70,6 +70,7 @@ void range_queue::remove_ranges(const range_list& ranges) {
 }
 
 void range_queue::shift_forward(std::uint64_t offset) {
+    if (offset == 0) return;
     for (range& r : ranges_) {
         if (r.end() == range::open) r.set_length(range::open); // what is open-ended stays so
         r.set_pos(r.pos() + offset);

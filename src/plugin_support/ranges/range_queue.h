@@ -45,8 +45,8 @@ public:
     bool contains_or_reaches(range r, std::uint64_t limit) const;
     bool first_overlap(range r, range& out) const;
 
-    // Set operations. Those that end in "to" write to an output, which is not this queue; the others change
-    // the queue itself. The first two append to their output, the others clear it first.
+    // Set operations. Those with an output write there, and it is neither of the queues; the others change
+    // the queue itself. unite_to and subtract_to append to their output, the others clear it first.
     void unite_to(const range_queue& other, range_queue& out) const;
     void unite(const range_queue& other);
     void subtract_to(const range_queue& other, range_queue& out) const;

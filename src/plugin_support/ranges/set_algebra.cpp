@@ -31,10 +31,12 @@ void range_queue::unite_to(const range_queue& other, range_queue& out) const {
     while (x != ranges_.end() || y != other.ranges_.end()) {
         const bool take_x = y == other.ranges_.end() || (x != ranges_.end() && x->pos() < y->pos());
         const range next = take_x ? *x++ : *y++;
-        if (out.ranges_.size() == before || out.ranges_.back().end() < next.pos())
+        if (out.ranges_.size() == before || out.ranges_.back().end() < next.pos()) {
             out.ranges_.push_back(next);
-        else if (range& last = out.ranges_.back(); last.end() < next.end())
-            last = range::between(last.pos(), next.end());
+        } else {
+            range& last = out.ranges_.back();
+            last = range::between(last.pos(), std::max(last.end(), next.end()));
+        }
     }
 }
 
