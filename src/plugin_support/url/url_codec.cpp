@@ -85,13 +85,17 @@ std::string url_encode(const std::string& text, std::uint32_t code_page) {
     try {
         const auto characters = characters_of(text, code_page);
         characters->reset();
-        for (std::size_t at = 0; !characters->at_end();) {
+        std::size_t at = 0;
+        while (!characters->at_end()) {
             const int length = characters->next();
             if (length < 1) break;
             if (length == 1) append_encoded(text, at, out);
             for (int i = 0; length > 1 && i < length; ++i) append_escaped(text[at + i], out);
             at += length;
         }
+        // A letter and its accent may count as one character with a byte of its own: then bytes are left
+        // over.
+        for (; at < text.size() && text[at] != '\0'; ++at) append_encoded(text, at, out);
     } catch (const std::runtime_error&) {
         return text;
     }

@@ -40,6 +40,7 @@ TEST(url_codec, encodes_by_code_page) {
         {chinese + " /%41%", 65001, "%E4%B8%AD%E6%96%87%20/%41%25"},
         {chinese, 0, "%E4%B8%AD%E6%96%87"},
         {chinese_gbk + " a", 936, "%D6%D0%CE%C4%20a"},
+        {"he\xCC.zip", 1258, "he\xCC.zip"},              // an accented letter in two bytes, not in one
         {"\x80", 65001, "\x80"},                         // one byte by itself
         {chinese_gbk + " a", 65001, chinese_gbk + " a"}, // not UTF-8
         {long_text, 936, long_text},
