@@ -29,7 +29,9 @@ std::string readable(std::string_view url) {
 
 // What follows the last separator, with the query but without its further arguments.
 std::string_view last_segment(std::string_view url) {
-    const std::string_view segment = url.substr(find_last_path_separator(url) + 1);
+    const std::size_t separator = find_last_path_separator(url);
+    if (separator == url.npos) return url;
+    const std::string_view segment = url.substr(separator + 1);
     return url.find('?') == url.npos ? segment : segment.substr(0, segment.find('&'));
 }
 

@@ -42,6 +42,7 @@ TEST(url_file_name, is_always_one_that_a_file_can_have) {
         {"http://host/name:a.zip b.exe", "b.exe"},
         {"http://host/get?a.zip", "a.zip"},
         {"http://host/get?name=a.zip&b.exe", "a.zip"},
+        {"get?id=1&a.zip", "a.zip"},
         {"http://host/" + very_long + ":a.zip", very_long},
     };
     for (const auto& c : cases) EXPECT_EQ(get_file_name_from_url(c.url), c.name) << c.url;
