@@ -47,7 +47,7 @@ constexpr function functions[] = {
 
 // Reads as much of a decimal number as there is, whatever the locale.
 double leading_number(std::string_view text) {
-    if (text.starts_with('+')) text.remove_prefix(1);
+    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
     double value = 0;
     std::from_chars(text.data(), text.data() + text.size(), value);
     return std::isfinite(value) ? value : 0;

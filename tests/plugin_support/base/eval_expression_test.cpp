@@ -49,6 +49,7 @@ TEST(eval_expression, computes) {
         {"zero", 0},
         {"0", {}},
         {"+2.5x", 2.5},
+        {"+-2.5", {}},
         {"unknown", {}},
         {"nan", {}},
         {"", {}},
