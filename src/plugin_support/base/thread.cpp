@@ -9,7 +9,7 @@ thread::thread() : stop_event_(platform::create_event(platform::reset::manual)) 
 bool thread::start() {
     if (!is_finished())
         throw std::logic_error("last thread not stopped, now startanother thread at one thread obj");
-    platform::reset_event(stop_event());
+    if (!platform::reset_event(stop_event())) return false; // there is none, and nothing could end the thread
     thread_ = platform::start_thread([this] {
         id_ = platform::current_thread_id(); // known before the body asks for it
         run();

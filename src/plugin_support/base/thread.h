@@ -15,7 +15,8 @@ public:
     thread& operator=(const thread&) = delete;
     virtual ~thread() = default;
 
-    // False when the system has no thread to give. Throws std::logic_error while the last one still runs.
+    // False when the system has no thread or event to give. Throws std::logic_error while the last one still
+    // runs.
     bool start();
     void stop(); // only sets the event; throws std::logic_error before the first start
     void stop_and_wait();
