@@ -2,7 +2,7 @@
 
 #include "host/stores/setting.h"
 #include "host/stores/stat_data.h"
-#include "plugin_support/com/singleton.h"
+#include "support/scratch_folder.h"
 
 #include <gtest/gtest.h>
 
@@ -10,11 +10,12 @@ namespace pindrel {
 namespace {
 
 TEST(plugin_table, is_built_in_with_delays_that_can_be_changed) {
-    const plugin_support::singleton_use<setting> settings;
-    const plugin_support::singleton_use<stat_data> statistics;
-    statistics->set_int(load_delay_section, "Ferrant.dll", 5000);
-    statistics->set_int(load_delay_section, "Quorel.dll", 5000); // but not this one
-    plugin_table table = read_plugin_table(*settings, *statistics);
+    const scratch_folder folder;
+    setting settings("");
+    stat_data statistics(folder.path("norvek.dat"), settings);
+    statistics.set_int(load_delay_section, "Ferrant.dll", 5000);
+    statistics.set_int(load_delay_section, "Quorel.dll", 5000); // but not this one
+    plugin_table table = read_plugin_table(settings, statistics);
     const auto delay_of = [&](const char* library) { return table.find(library)->load_delay; };
     EXPECT_EQ(delay_of("Ferrant.dll"), 5000);
     EXPECT_EQ(delay_of("Quorel.dll"), 0);

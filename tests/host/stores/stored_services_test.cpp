@@ -23,13 +23,16 @@ std::string get_string(ISettingRoot& service, const char* section_name) {
     return text;
 }
 
-template <class Service>
-class stored_service_test : public testing::Test {
+// Starts without any files.
+class stored_services : public testing::Test {
 protected:
     void SetUp() override { platform::delete_tree(folder); }
 
     const std::string folder = plugin_support::get_app_data_dir(false, true);
 };
+
+template <class Service>
+class stored_service_test : public stored_services {};
 using services = testing::Types<CStatDat, CPeerConf, CStatDatEncrypt>;
 TYPED_TEST_SUITE(stored_service_test, services);
 
@@ -52,8 +55,7 @@ TYPED_TEST(stored_service_test, keeps_typed_values) {
     }
 }
 
-TEST(stored_services, tell_whether_values_were_saved) {
-    const std::string folder = plugin_support::get_app_data_dir(false, true);
+TEST_F(stored_services, tell_whether_values_were_saved) {
     const auto service = make_object<CStatDat>();
     EXPECT_EQ(service->DeleteKey(section, key), E_FAIL);
     service->SetInt(section, key, 1);
@@ -64,7 +66,7 @@ TEST(stored_services, tell_whether_values_were_saved) {
     EXPECT_EQ(service->DeleteKey(section, key), S_OK);
 }
 
-TEST(stored_services, keep_sealed_values_in_the_plain_store) {
+TEST_F(stored_services, keep_sealed_values_in_the_plain_store) {
     const auto plain = make_object<CStatDat>();
     const auto sealed = make_object<CStatDatEncrypt>();
     sealed->SetString(section, key, STRING_EX("secret"));
