@@ -1,6 +1,5 @@
 // Starts the host with all its plug-ins, and shows them coming and going until it is asked to end.
 #include "client/plugin_log.h"
-#include "platform/module.h"
 #include "platform/quit_request.h"
 #include "platform/wait.h"
 #include "plugin_support/base/file_version.h"
@@ -35,10 +34,8 @@ void print_what_is_missing(IDownloadLib& host) {
 
 int main() {
     platform::unique_handle quit = platform::create_quit_request();
-    const platform::unique_handle library = platform::load_library("Pindrel.dll");
-    com_ptr<IDownloadLib> host;
-    if (!library || !plugin_support::create_instance_from_module(library.get(), CLSID_DownloadLib,
-                                                                 IDownloadLib::iid, host.out_void())) {
+    const plugin_support::module_object<IDownloadLib> host("Pindrel.dll", CLSID_DownloadLib);
+    if (!host) {
         std::cerr << "Norvek cannot start: there is no Pindrel.dll beside it." << std::endl;
         return 1;
     }

@@ -45,7 +45,7 @@ HRESULT CDownloadLib::start(std::string_view plugins) {
     register_built_in_services();
     plugins_.set_table(plugins.empty() ? read_plugin_table(*setting_, *stat_data_)
                                        : parse_plugin_list(plugins));
-    framework_ = plugin_library(read_framework_entry(*setting_));
+    framework_ = load_plugin_library(read_framework_entry(*setting_));
     if (!framework_) return E_FAIL;
     start_tick_ = platform::tick();
     const HRESULT loaded = framework_->Load(this);

@@ -1,33 +1,19 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
+#include "host/plugin_table.h"
 #include "interfaces/download_lib_plugin.h"
-#include "platform/handle.h"
-
-#include <string>
+#include "plugin_support/base/paths.h"
+#include "plugin_support/com/module.h"
 
 namespace pindrel {
 
-struct plugin_entry;
+using plugin_library = plugin_support::module_object<IDownloadLibPlugin>;
 
-// A plug-in's library, and the object in it that the host loads; both are there, or neither. At the end, the
-// library stays mapped if anybody still refers to one of its objects.
-class plugin_library {
-public:
-    plugin_library() = default;
-    explicit plugin_library(const plugin_entry& entry);
-    plugin_library(plugin_library&&) = default;
-    plugin_library& operator=(plugin_library&& other) noexcept;
-    ~plugin_library() { close(); }
-
-    explicit operator bool() const { return static_cast<bool>(object_); }
-    IDownloadLibPlugin* operator->() const { return object_.get(); }
-
-private:
-    void close();
-
-    platform::unique_handle module_;
-    com_ptr<IDownloadLibPlugin> object_;
-};
+// From beside the program, unless its name is a path.
+inline plugin_library load_plugin_library(const plugin_entry& entry) {
+    if (entry.library.empty()) return {};
+    const bool is_path = entry.library.find(':') != std::string::npos;
+    return {is_path ? entry.library : plugin_support::get_exe_dir() + entry.library, entry.class_id};
+}
 
 } // namespace pindrel

@@ -78,7 +78,8 @@ HRESULT plugin_loader::load_here(const std::string& library) {
         entry = *known;
     }
     plugin_list loading;
-    if (is_forbidden(library) || !loading.emplace_back(library, plugin_library(entry)).library) return E_FAIL;
+    if (is_forbidden(library) || !loading.emplace_back(library, load_plugin_library(entry)).library)
+        return E_FAIL;
 
     // It is listed from here on: what its own Load asks for may lead back to it.
     const auto plugin = loading.begin();

@@ -1,8 +1,6 @@
 #include "plugin_support/com/module.h"
 
-#include "interfaces/com_ptr.h"
 #include "interfaces/plugin_exports.h"
-#include "platform/module.h"
 
 #include <array>
 #include <cstdio>

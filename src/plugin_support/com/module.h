@@ -1,8 +1,8 @@
 // Libraries as their objects and callers see them.
 #pragma once
 
-#include "interfaces/unknown.h"
-#include "platform/handle.h"
+#include "interfaces/com_ptr.h"
+#include "platform/module.h"
 
 #include <cstdint>
 #include <string>
@@ -16,6 +16,40 @@ bool create_instance_from_module(platform::handle module, const guid& class_id, 
 
 // Whether none of the library's objects is alive.
 bool module_can_unload(platform::handle module);
+
+// An object, and the library that made it; both are there, or neither. At the end, the library stays mapped
+// if anybody still refers to one of its objects.
+template <class I>
+class module_object {
+public:
+    module_object() = default;
+    module_object(std::string_view library, const guid& class_id) : module_(platform::load_library(library)) {
+        if (!module_ || !create_instance_from_module(module_.get(), class_id, I::iid, object_.out_void()))
+            close();
+    }
+    module_object(module_object&&) = default;
+    module_object& operator=(module_object&& other) noexcept {
+        close();
+        module_ = std::move(other.module_);
+        object_ = std::move(other.object_);
+        return *this;
+    }
+    ~module_object() { close(); }
+
+    explicit operator bool() const { return static_cast<bool>(object_); }
+    I* operator->() const { return object_.get(); }
+    I& operator*() const { return *object_; }
+
+private:
+    void close() {
+        object_ = nullptr;
+        if (module_ && !module_can_unload(module_.get())) module_.release();
+        module_.reset();
+    }
+
+    platform::unique_handle module_;
+    com_ptr<I> object_;
+};
 
 // The file name of the library that some code belongs to, or nothing.
 std::string module_file_name(const void* code);
