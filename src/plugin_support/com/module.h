@@ -25,7 +25,7 @@ public:
     module_object() = default;
     module_object(std::string_view library, const guid& class_id) : module_(platform::load_library(library)) {
         if (!module_ || !create_instance_from_module(module_.get(), class_id, I::iid, object_.out_void()))
-            close();
+            module_.reset();
     }
     module_object(module_object&&) = default;
     module_object& operator=(module_object&& other) noexcept {

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "interfaces/com_ptr.h"
+#include "interfaces/file_io_system.h"
+#include "plugin_support/com/string_ex.h"
+#include "plugin_support/ranges/list_setters.h"
+
+namespace plugin_support {
+
+// The disk cache. Both calls give the id of a new unit, or none when there is no cache.
+class file_io_system {
+public:
+    static constexpr std::uint32_t none = 0xFFFFFFFF;
+
+    file_io_system() = default;
+    explicit file_io_system(IFileIoSystem* service) : service_(service) {}
+
+    std::uint32_t start_operation(IFileIoSystemEvents* sink, std::uint64_t file_size, std::string_view path,
+                                  const range_queue& valid, bool keep_open, bool read_only) const {
+        std::uint32_t unit = none;
+        if (service_)
+            service_->OpenUnit(sink, file_size, STRING_EX(path), range_queue_to_array(valid), keep_open,
+                               read_only, &unit);
+        return unit;
+    }
+    std::uint32_t start_operation_from(IFileIoSystemEvents* sink, std::uint64_t file_size) const {
+        std::uint32_t unit = none;
+        if (service_) service_->OpenEmptyUnit(sink, file_size, &unit);
+        return unit;
+    }
+
+    explicit operator bool() const { return static_cast<bool>(service_); }
+
+private:
+    com_ptr<IFileIoSystem> service_;
+};
+
+// This library's own, between its Load and its Unload.
+inline file_io_system module_file_io_system;
+
+// The first service given stays until it is destroyed.
+inline void create_file_io_system(IFileIoSystem* service) {
+    if (!module_file_io_system) module_file_io_system = file_io_system(service);
+}
+inline void destroy_file_io_system() {
+    module_file_io_system = {};
+}
+
+} // namespace plugin_support
