@@ -3,7 +3,7 @@
 #include "platform/whole_file.h"
 #include "support/scratch_folder.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 namespace {
 
@@ -28,11 +28,12 @@ TEST_F(peer_configuration, is_kept_when_somebody_saves_it) {
     }
     EXPECT_EQ(open().find_string("Agent", "Host"), " a = b ");
     EXPECT_EQ(open().find_string("agent", "Host"), "");
-    EXPECT_THAT(platform::read_whole_file(file).value_or(""),
-                testing::MatchesRegex("\\[Agent\\]\r\nHost= a = b \r\n\r\n"
-                                      "\\[Agent_sig\\]\r\nHost=[0-9A-F]{40}\r\n\r\n"
-                                      "\\[agent\\]\r\nHost=\r\n\r\n"
-                                      "\\[agent_sig\\]\r\nHost=[0-9A-F]{40}\r\n\r\n"));
+    // The signatures are the SHA-1 digests of "N5cJ9hKs2pWd7GtA a = b Host" and "N5cJ9hKs2pWd7GtAHost".
+    EXPECT_EQ(platform::read_whole_file(file),
+              "[Agent]\r\nHost= a = b \r\n\r\n"
+              "[Agent_sig]\r\nHost=74CC85EDAA93AC1FABB4727B35BF626B97C2998B\r\n\r\n"
+              "[agent]\r\nHost=\r\n\r\n"
+              "[agent_sig]\r\nHost=365BC9D947CFD5C56DCE89B22ED803DC777DB03B\r\n\r\n");
 }
 
 TEST_F(peer_configuration, does_not_believe_what_others_write) {

@@ -86,6 +86,14 @@ TEST_F(statistics, survive_the_process_with_their_signatures) {
     EXPECT_FALSE(store.find_string("a", "deleted"));
 }
 
+TEST_F(statistics, believe_a_value_signed_by_an_earlier_version) {
+    // The SHA-1 digest of "f8Qz3LwT0vXm6RbYa valueK".
+    const value_sections kept{{"A", {{"K", "a value"}}},
+                              {"A_e", {{"K", "0D4FB428BB1968DAB67F555729CBC04205D407B2"}}}};
+    folder.write("norvek.dat", write_stat_data(kept, "3C81B2E94D07FA6C"));
+    EXPECT_EQ(open().find_string("A", "K"), "a value");
+}
+
 TEST_F(statistics, start_anew_when_their_file_is_damaged) {
     open().set_string("a", "k", "value");
     std::string damaged = text_of(file);
