@@ -112,6 +112,34 @@ TEST(plugin_loading, takes_a_list_in_place_of_the_table) {
     EXPECT_EQ(system.host->Uninit(), S_OK);
 }
 
+TEST(plugin_loading, serves_many_threads_at_once) {
+    scripted_host system{{"finch", -1}, {"heron", -1}, {"wren", -1}};
+    ASSERT_EQ(system.host->Init({}), S_OK);
+    {
+        std::vector<std::jthread> threads;
+        for (const char* plugin : {"finch", "heron", "wren", "finch", "heron", "wren"})
+            threads.emplace_back([&, plugin] {
+                const std::string library = std::string(plugin) + ".dll";
+                for (int i = 0; i < 50; ++i) {
+                    system.offers(plugin);
+                    system.offers("finch");
+                    EXPECT_LE(system.loaded().size(), 3u);
+                    system.host->UnloadPlugin(STRING_EX(library));
+                }
+            });
+    }
+    EXPECT_TRUE(system.offers("heron"));
+    EXPECT_EQ(system.host->Uninit(), S_OK);
+
+    std::map<std::string, int> loaded;
+    for (const std::string& event : system.script->events) {
+        int& count = loaded[event.substr(1)];
+        count += event.front() == '+' ? 1 : -1;
+        EXPECT_TRUE(count == 0 || count == 1) << event;
+    }
+    for (const auto& [plugin, count] : loaded) EXPECT_EQ(count, 0) << plugin;
+}
+
 std::ptrdiff_t count_entries(const char* folder) {
     return std::distance(std::filesystem::directory_iterator(folder), {});
 }
