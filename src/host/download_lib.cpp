@@ -24,6 +24,11 @@ enum frame_timer : std::uint32_t { delayed_loads = 1, statistics_save = 2 };
 
 } // namespace
 
+template <class... Notice>
+void CDownloadLib::tell(const Notice&... notice) {
+    unless_memory_is_short([&] { return raise(notice...), S_OK; });
+}
+
 void* CDownloadLib::other_face(const guid& id) {
     return id == IDownloadLib::iid ? static_cast<IDownloadLib2*>(this) : nullptr;
 }
@@ -52,7 +57,7 @@ HRESULT CDownloadLib::start(std::string_view plugins) {
     if (failed(loaded)) return loaded;
     if (!frame_) return E_FAIL; // nobody would hear of its start
     life_.wait(life::starting);
-    raise(&IDownloadLibEvents::OnInit);
+    tell(&IDownloadLibEvents::OnInit);
     return S_OK;
 }
 
@@ -63,7 +68,7 @@ HRESULT CDownloadLib::Uninit() {
         if (--inits_ > 0) return S_OK;
         life_ = life::stopping;
     }
-    raise(&IDownloadLibEvents::OnUninit);
+    tell(&IDownloadLibEvents::OnUninit);
     if (framework_) framework_->Unload(); // OnFrameStop unloads the plug-ins
     framework_ = {};
     unregister_built_in_services();
@@ -105,7 +110,7 @@ HRESULT CDownloadLib::RegisterObject(const guid& id, IUnknown* object) {
         if (frame) attach_frame(std::move(frame));
         for (const user_limit& limit : {download_limit, upload_limit})
             if (id == limit.service) limit.apply_stored(*settings_, *object);
-        raise(&IDownloadLibEvents::OnObjectRegistered, id, object);
+        tell(&IDownloadLibEvents::OnObjectRegistered, id, object);
         return S_OK;
     });
 }
@@ -115,7 +120,7 @@ HRESULT CDownloadLib::UnregisterObject(const guid& id) {
     const std::scoped_lock guard(lock_);
     service = services_.extract(id);
     if (!service) return E_UNEXPECTED;
-    raise(&IDownloadLibEvents::OnObjectUnregistered, id, service.mapped().get());
+    tell(&IDownloadLibEvents::OnObjectUnregistered, id, service.mapped().get());
     if (id == IAsynFrame::iid) detach_frame();
     return S_OK;
 }
@@ -197,7 +202,7 @@ HRESULT CDownloadLib::OnFrameStart() {
     global_export_->set_frame(frame_);
     frame_->SetTimer(this, delayed_loads, 1000, true);
     frame_->SetTimer(this, statistics_save, 60'000, true);
-    unless_memory_is_short([&] { return plugins_.load_due(0), S_OK; });
+    unless_memory_is_short([&] { return plugins_.load_first(), S_OK; });
     life_ = life::running;
     life_.notify_all();
     return S_OK;
@@ -205,8 +210,8 @@ HRESULT CDownloadLib::OnFrameStart() {
 
 HRESULT CDownloadLib::OnFrameStop() {
     vorhelm_assert(frame_);
-    plugins_.unload_all();
     frame_->KillTimers(this);
+    plugins_.unload_all();
     settings_->set_frame(nullptr);
     global_export_->set_frame(nullptr);
     return S_OK;

@@ -53,6 +53,10 @@ private:
 
     void* other_face(const guid& id) override;
 
+    // Raises an event. The sinks miss it when memory is short: what it tells of has happened all the same.
+    template <class... Notice>
+    void tell(const Notice&... notice);
+
     HRESULT start(std::string_view plugins);
     void register_built_in_services();
     void unregister_built_in_services();

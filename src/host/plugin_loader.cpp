@@ -51,6 +51,16 @@ std::optional<std::string> plugin_loader::find_provider(const guid& service) {
     return found->second;
 }
 
+void plugin_loader::load_first() {
+    std::vector<std::string> libraries;
+    {
+        const plugin_support::scoped_lock guard(lock_);
+        for (const plugin_entry& entry : table_.plugins)
+            if (entry.load_delay == 0) libraries.push_back(entry.library);
+    }
+    for (const std::string& library : libraries) load(library);
+}
+
 void plugin_loader::load_due(std::uint32_t elapsed) {
     while (const auto library = take_due(elapsed)) load(*library);
 }
@@ -59,7 +69,7 @@ void plugin_loader::load_due(std::uint32_t elapsed) {
 std::optional<std::string> plugin_loader::take_due(std::uint32_t elapsed) {
     const plugin_support::scoped_lock guard(lock_);
     for (plugin_entry& entry : table_.plugins) {
-        const bool due = entry.load_delay == 0 || elapsed > static_cast<std::uint32_t>(entry.load_delay);
+        const bool due = elapsed > static_cast<std::uint32_t>(entry.load_delay);
         if (!due || entry.attempted || find(entry.library) != loaded_.end()) continue;
         entry.attempted = true;
         return entry.library;

@@ -32,9 +32,10 @@ public:
     // The library that offers a service when it is loaded.
     std::optional<std::string> find_provider(const guid& service);
 
-    // For the frame thread. Loads what is due so many milliseconds after the start, 0 being the start itself.
-    void load_due(std::uint32_t elapsed);
-    void unload_all(); // the last first; nothing is loaded until there is another frame
+    // For the frame thread.
+    void load_first();                    // what has no delay
+    void load_due(std::uint32_t elapsed); // what nobody has tried yet so many milliseconds after the start
+    void unload_all();                    // the last first; nothing is loaded until there is another frame
 
 private:
     struct loaded_plugin {
