@@ -1,5 +1,8 @@
 #include "plugin_support/crypto/digest.h"
 
+#include "platform/text.h"
+#include "plugin_support/base/hex.h"
+
 #include <array>
 #include <gtest/gtest.h>
 #include <string>
@@ -9,10 +12,7 @@ namespace plugin_support {
 namespace {
 
 std::string hex(std::span<const std::uint8_t> bytes) {
-    std::string text;
-    for (const std::uint8_t byte : bytes)
-        for (const int digit : {byte >> 4, byte & 15}) text += "0123456789abcdef"[digit];
-    return text;
+    return platform::to_lower(bytes_to_hex(bytes.data(), bytes.size()));
 }
 
 std::string finish(sha1_context& context) {
