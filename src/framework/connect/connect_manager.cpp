@@ -50,7 +50,7 @@ void connect_manager::stop() {
     {
         const std::scoped_lock guard(lock_);
         running_ = false;
-        closed_elsewhere_.clear();
+        left_to_close_.clear();
     }
     wait_objects_.reset();
     for (const auto& [socket, info] : connects_) {
@@ -91,32 +91,33 @@ void connect_manager::send_errand() {
 }
 
 void connect_manager::run_errand() {
-    std::vector<platform::handle> closed;
+    std::vector<platform::unique_handle> sockets;
     {
         const std::scoped_lock guard(lock_);
         errand_sent_ = false;
-        closed.swap(closed_elsewhere_);
+        sockets.swap(left_to_close_);
     }
-    for (const platform::handle socket : closed) forget_socket(socket);
+    for (platform::unique_handle& socket : sockets) close_socket(std::move(socket));
     pump();
 }
 
-void connect_manager::on_socket_closed(platform::handle socket) {
+void connect_manager::on_socket_closed(platform::unique_handle socket) {
     {
         const std::scoped_lock guard(lock_);
         if (!running_) return;
         if (!engine_.io_manager.in_frame_thread()) {
-            closed_elsewhere_.push_back(socket);
+            left_to_close_.push_back(std::move(socket));
             return send_errand();
         }
     }
-    forget_socket(socket);
+    close_socket(std::move(socket));
     pump();
 }
 
-void connect_manager::forget_socket(platform::handle socket) {
-    admitted_sockets_.erase(socket);
-    const auto found = connects_.find(socket);
+void connect_manager::close_socket(platform::unique_handle socket) {
+    admitted_sockets_.erase(socket.get());
+    const auto found = connects_.find(socket.get());
+    socket.reset();
     if (found == connects_.end()) return;
     asyn_io_operation& operation = found->second.operation;
     remove(found->second);
@@ -198,7 +199,6 @@ void connect_manager::on_connect_event(connecting_info& info) {
                                     : report->error;
     reports_->on_connect_attempt(info.operation, error, info.address);
     if (error == 0 || info.ip_addresses.empty()) return finish(info, error);
-    wait_objects_->move_to_back(info.event.get());
     start_connect(info);
 }
 
@@ -221,7 +221,10 @@ std::uint32_t connect_manager::try_address(connecting_info& info) {
     left.erase(chosen);
 
     info.started_at = platform::tick64();
-    if (!is_first) platform::bind_event(info.socket, info.event.get(), 0);
+    if (!is_first) {
+        wait_objects_->move_to_back(info.event.get());
+        platform::bind_event(info.socket, info.event.get(), 0);
+    }
     if (platform::connect(info.socket, {plugin_support::string_to_ipv4(info.address), info.port})) return 0;
     const std::uint32_t error = platform::last_error();
     if (error != platform::socket_would_block) return error;

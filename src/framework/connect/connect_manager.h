@@ -17,8 +17,7 @@ struct singleton_instance;
 // Connects the TCP sockets of a frame. Only so many connects are under way at a time, and only so many
 // sockets that were connected here are open; the other connects wait, and the most promising is the next.
 //
-// Connects are for the frame thread, between start and stop. The rest is for any thread. A socket may outlive
-// the frame, and is then closed without any ado.
+// Connects are for the frame thread, between start and stop. The rest is for any thread.
 class connect_manager final : private i_wait_objects_thread_notify {
 public:
     explicit connect_manager(singleton_instance& engine);
@@ -31,8 +30,9 @@ public:
     void request_connect(asyn_io_operation& record, platform::handle socket, std::string_view host,
                          std::uint16_t port, std::int32_t priority);
 
-    // Whoever closes a socket says so first. Its connect ends with operation_aborted.
-    void on_socket_closed(platform::handle socket);
+    // Closes a socket, also one that has outlived the frame. Its connect ends with operation_aborted, and
+    // only then another one takes its place.
+    void on_socket_closed(platform::unique_handle socket);
 
     // These have no effect before the start. Some of the connects that are wanted are left to other programs.
     void set_max_syn_count(std::uint32_t wanted);
@@ -89,7 +89,7 @@ private:
     std::uint32_t try_address(connecting_info& info);
     void finish(connecting_info& info, std::uint32_t error);
     void remove(connecting_info& info);
-    void forget_socket(platform::handle socket);
+    void close_socket(platform::unique_handle socket);
     void publish_counts();
     static void complete(asyn_io_operation& record, std::int32_t error);
 
@@ -114,7 +114,7 @@ private:
     bool running_ = false;
     bool errand_sent_ = false;
     errand errand_{*this};
-    std::vector<platform::handle> closed_elsewhere_;
+    std::vector<platform::unique_handle> left_to_close_;
 };
 
 } // namespace framework

@@ -39,9 +39,7 @@ bool asyn_socket_device::write(asyn_io_operation& record, std::uint32_t length, 
 }
 
 void asyn_socket_device::close() {
-    if (!connection_.socket) return;
-    connects_->on_socket_closed(connection_.socket.get());
-    connection_ = {};
+    if (connection_.socket) connects_->on_socket_closed(std::exchange(connection_, {}).socket);
 }
 
 std::optional<platform::endpoint> asyn_socket_device::get_local_address() const {
