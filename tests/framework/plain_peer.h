@@ -42,27 +42,38 @@ private:
     int descriptor_;
 };
 
-// Listens on loopback, at a port of the system's choice unless one is given.
-class plain_listener {
+// A place on loopback where nobody listens, at a port of the system's choice unless one is given. It is kept
+// from other programs, except for a server that is told to listen there.
+class plain_place {
 public:
-    explicit plain_listener(const char* address = "127.0.0.1", std::uint16_t port = 0, int backlog = 100)
+    explicit plain_place(const char* address = "127.0.0.1", std::uint16_t port = 0)
         : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+        const int shared = 1;
+        ::setsockopt(get(), SOL_SOCKET, SO_REUSEADDR, &shared, sizeof shared);
         sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {inet_addr(address)}};
         socklen_t length = sizeof place;
         auto* const generic = reinterpret_cast<sockaddr*>(&place);
-        EXPECT_EQ(::bind(socket_.get(), generic, length), 0);
-        EXPECT_EQ(::listen(socket_.get(), backlog), 0);
-        EXPECT_EQ(::getsockname(socket_.get(), generic, &length), 0);
+        EXPECT_EQ(::bind(get(), generic, length), 0);
+        EXPECT_EQ(::getsockname(get(), generic, &length), 0);
         port_ = ntohs(place.sin_port);
     }
 
     std::uint16_t port() const { return port_; }
     int get() const { return socket_.get(); }
-    plain_socket accept() const { return plain_socket(::accept(socket_.get(), nullptr, nullptr)); }
 
 private:
     plain_socket socket_;
     std::uint16_t port_;
+};
+
+class plain_listener : public plain_place {
+public:
+    explicit plain_listener(const char* address = "127.0.0.1", std::uint16_t port = 0, int backlog = 100)
+        : plain_place(address, port) {
+        EXPECT_EQ(::listen(get(), backlog), 0);
+    }
+
+    plain_socket accept() const { return plain_socket(::accept(get(), nullptr, nullptr)); }
 };
 
 } // namespace framework

@@ -8,7 +8,8 @@
 
 #include <deque>
 #include <filesystem>
-#include <fstream>
+#include <netinet/tcp.h>
+#include <poll.h>
 
 namespace framework {
 namespace {
@@ -20,14 +21,16 @@ std::size_t count_of(const char* folder) {
     return std::distance(std::filesystem::directory_iterator(folder), {});
 }
 
-// How many connects to a port are waiting for an answer, as the system knows them.
-std::size_t half_open_to(std::uint16_t port) {
-    char wanted[] = ":0000 02 "; // SYN_SENT
-    std::snprintf(wanted, sizeof wanted, ":%04X 02 ", port);
-    std::ifstream table("/proc/thread-self/net/tcp");
-    std::size_t count = 0;
-    for (std::string line; std::getline(table, line);) count += line.find(wanted) != std::string::npos;
-    return count;
+// How many connects of this process are waiting for an answer, as the system knows them. Its table of all
+// sockets would not do: it repeats some while others come and go.
+std::size_t half_open() {
+    return std::ranges::count_if(std::filesystem::directory_iterator("/proc/self/fd"), [](const auto& entry) {
+        const int descriptor = std::stoi(entry.path().filename());
+        tcp_info about{};
+        socklen_t length = sizeof about;
+        ::getsockopt(descriptor, IPPROTO_TCP, TCP_INFO, &about, &length);
+        return about.tcpi_state == TCP_SYN_SENT;
+    });
 }
 
 // A place where nobody answers: the queue of the listener is full.
@@ -37,6 +40,8 @@ public:
         const sockaddr_in place{
             .sin_family = AF_INET, .sin_port = htons(port()), .sin_addr = {htonl(INADDR_LOOPBACK)}};
         EXPECT_EQ(::connect(only_guest_.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
+        pollfd arrived{.fd = listener_.get(), .events = POLLIN, .revents = 0};
+        EXPECT_EQ(::poll(&arrived, 1, -1), 1);
     }
 
     std::uint16_t port() const { return listener_.port(); }
@@ -98,7 +103,7 @@ TEST_F(connects, wait_for_a_place_and_the_most_wanted_goes_first) {
         wanted.start("127.0.0.1.", somebody.port(), 100); // a dot at the end says nothing
         last.start("127.0.0.1", somebody.port());
     });
-    EXPECT_EQ(half_open_to(nobody.port()), 1u);
+    EXPECT_EQ(half_open(), 1u);
     EXPECT_EQ(ask(&IAsynFrame::GetSynCount), 4u);
     EXPECT_EQ(ask(&IAsynFrame::GetConnectionCount), 1u);
 
@@ -144,10 +149,10 @@ TEST_F(connects, are_never_more_than_allowed_at_a_time) {
     started.run([&] {
         for (connecting& each : all) each.start("127.0.0.1", nobody.port());
     });
-    EXPECT_EQ(half_open_to(nobody.port()), 58u);
+    EXPECT_EQ(half_open(), 58u);
     started.frame->SetMaxSynCount(72);
     started.run([] {});
-    EXPECT_EQ(half_open_to(nobody.port()), 70u);
+    EXPECT_EQ(half_open(), 70u);
     // The frame stops with all of them under way.
 }
 

@@ -50,24 +50,24 @@ INSTANTIATE_TEST_SUITE_P(, socat,
                          testing::Values(behaviour{"printf 0123456789", {0, 10}},
                                          behaviour{"printf 01234; sleep 0.05; printf 56789", {0, 10}},
                                          behaviour{"printf 01234", {0, 0}}, // ends early
-                                         behaviour{"sleep 5", {platform::operation_aborted, 0}, 20}));
+                                         behaviour{"cat >/dev/null", {platform::operation_aborted, 0}, 20}));
 
 TEST_F(peers, are_web_servers_that_send_much_or_nothing) {
     const scratch_folder folder;
     const std::string root = folder.native().string();
     constexpr std::size_t size = 3'000'000;
     folder.write("large", std::string(size, 'x'));
-    const std::uint16_t port = plain_listener().port(); // which is free now
+    const plain_place place;
     folder.write("nginx.conf",
                  "daemon off; master_process off; pid nginx.pid; error_log stderr notice; events {}\n"
                  "http { access_log off; client_body_temp_path .; proxy_temp_path .;\n"
                  "fastcgi_temp_path .; uwsgi_temp_path .; scgi_temp_path .;\n"
                  "server { listen 127.0.0.1:" +
-                     std::to_string(port) + "; root " + root + "; location /no { return 444; } } }");
+                     std::to_string(place.port()) + "; root " + root + "; location /no { return 444; } } }");
     running_program program("nginx -e stderr -p " + root + " -c nginx.conf 2>&1");
     ASSERT_NE(program.find_line("epoll"), ""); // it listens
     const auto fetch = [&](std::string_view path) {
-        connect_to(port);
+        connect_to(place.port());
         request question(started, "GET " + std::string(path) + " HTTP/1.0\r\n\r\n");
         EXPECT_EQ(question.run([&](auto* it) { return socket->WriteComplete(it); }).error, 0);
         request answer(started, 100'000);
