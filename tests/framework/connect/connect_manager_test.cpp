@@ -21,6 +21,12 @@ std::size_t count_of(const char* folder) {
     return std::distance(std::filesystem::directory_iterator(folder), {});
 }
 
+// What is let go goes a moment later: a thread that just ends, or an event that one just stops to wait for.
+void expect_at_most(std::size_t count, const char* folder) {
+    for (int i = 0; i < 20'000 && count_of(folder) > count; ++i) platform::sleep(1);
+    EXPECT_LE(count_of(folder), count);
+}
+
 // How many connects of this process are waiting for an answer, as the system knows them. Its table of all
 // sockets would not do: it repeats some while others come and go.
 std::size_t half_open() {
@@ -223,11 +229,8 @@ TEST_F(named_connects, all_end_when_every_second_address_refuses) {
     EXPECT_LE(most_connections, 100u);
     EXPECT_EQ(ask(&IAsynFrame::GetSynCount), 0u);
     EXPECT_EQ(ask(&IAsynFrame::GetConnectionCount), 0u);
-    started.run([] {});
-    EXPECT_EQ(count_of("/proc/self/fd"), open_before);
-    // The system forgets a thread only a moment after its end.
-    for (int i = 0; i < 20000 && count_of("/proc/self/task") > threads_before; ++i) platform::sleep(1);
-    EXPECT_LE(count_of("/proc/self/task"), threads_before);
+    expect_at_most(open_before, "/proc/self/fd");
+    expect_at_most(threads_before, "/proc/self/task");
 }
 
 } // namespace

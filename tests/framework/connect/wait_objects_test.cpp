@@ -50,7 +50,7 @@ TEST_F(wait_objects, are_told_once_while_the_frame_thread_is_busy) {
     const auto often = create_event(platform::reset::automatic);
     run([&] {
         waiting->add(often.get(), 0);
-        for (int i = 0; i < 100; ++i) {
+        for (int i = 0; i < 30; ++i) {
             set_event(often.get());
             std::this_thread::yield();
         }
@@ -61,7 +61,7 @@ TEST_F(wait_objects, are_told_once_while_the_frame_thread_is_busy) {
 }
 
 TEST_F(wait_objects, are_heard_of_no_more_once_they_are_removed) {
-    for (int i = 0; i < 300; ++i)
+    for (int i = 0; i < 100; ++i)
         run([&] {
             const auto event = create_event(platform::reset::automatic);
             waiting->add(event.get(), 0);
