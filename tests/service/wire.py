@@ -130,7 +130,7 @@ def _decipher(body, key):
     plain = padded[:length]
     if zlib.crc32(plain) != checksum:
         raise WireError("checksum does not match: another password, or a damaged body")
-    if plain.ljust(-(-length // 16) * 16, b" ") != padded:
+    if len(plain) != length or padded[length:] != b" " * (-length % 16):
         raise WireError("enciphered body is not padded with blanks to the next 16 bytes")
     return plain
 
