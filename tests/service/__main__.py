@@ -48,10 +48,14 @@ def main():
     accounts = Accounts(database)
     contents = Contents(options.folder, database)
     tree = Tree(database, contents, options.switches)
-    notices = Notices(udp, accounts, options.switches)
-    commands = Commands(database, accounts, tree, contents, options.switches, f"http://127.0.0.1:{tcp}{FILES}?",
-                        notices.announce)
-    front = Front(tcp, accounts, commands, FileServer(accounts, tree, contents), options.switches, options.may_switch)
+    try:
+        notices = Notices(udp, accounts, options.switches)
+        commands = Commands(database, accounts, tree, contents, options.switches, f"http://127.0.0.1:{tcp}{FILES}?",
+                            notices.announce)
+        front = Front(tcp, accounts, commands, FileServer(accounts, tree, contents), options.switches,
+                      options.may_switch)
+    except OSError as error:
+        sys.exit(f"cannot use the ports {tcp} and {udp}: {error.strerror}")
 
     threading.Thread(target=notices.serve, daemon=True).start()
     print(CLIENT_SETTINGS.format(tcp=tcp, udp=udp), flush=True)

@@ -10,6 +10,7 @@ import struct
 import subprocess
 import sys
 import tempfile
+import time
 import urllib.parse
 from hashlib import md5, sha1
 
@@ -26,6 +27,19 @@ class RunningService:
         self.start()
 
     def start(self):
+        for _ in range(600):
+            settings = self._launch()
+            if settings:
+                self.port = int(settings["port_o"])
+                self.udp_port = int(settings["ping_udp_port_o"])
+                return
+            if "cannot use the ports" not in self.log():
+                break
+            time.sleep(0.1)  # while this service was down, that of another test has picked its port
+        raise RuntimeError(f"the service does not start: {self.log()}")
+
+    def _launch(self):
+        """What the service says that clients need; nothing when it has ended instead."""
         with open(self.folder + "/log", "a") as log:
             self._process = subprocess.Popen(
                 [sys.executable, "-B", os.path.dirname(os.path.abspath(__file__)), self.folder, "--may-switch"],
@@ -34,11 +48,11 @@ class RunningService:
         while "ping_udp_port_o" not in settings:
             line = self._process.stdout.readline()
             if not line:
-                raise RuntimeError(f"the service does not start: {self.log()}")
+                self.kill()
+                return None
             name, _, value = line.strip().partition("=")
             settings[name] = value
-        self.port = int(settings["port_o"])
-        self.udp_port = int(settings["ping_udp_port_o"])
+        return settings
 
     def kill(self):
         self._process.kill()
