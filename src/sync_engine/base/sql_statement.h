@@ -88,7 +88,8 @@ private:
     std::map<std::pair<std::int32_t, std::string>, std::unique_ptr<SQLStatement>> statements_;
 };
 
-// A statement from the cache for one use; it is reset at the end, which also ends its hold on the database.
+// A statement from the cache for one use; it is reset at the end, which also ends its hold on the database. Its
+// parameters keep their values until the next user binds them.
 class SQLScopedStatement {
 public:
     SQLScopedStatement(std::string_view file, std::int32_t line, SQLStatementCache& cache,
