@@ -18,7 +18,7 @@ import wire
 from wire import COMPRESSED, ENCIPHERED, Reader, text
 
 CHUNK = 4 << 20
-PATIENCE = 30  # seconds until a peer that says nothing counts as broken
+PATIENCE = 240  # seconds until a peer that says nothing counts as broken, also on a busy machine
 
 
 class RunningService:

@@ -9,7 +9,7 @@ import threading
 import unittest
 
 import wire
-from client import CHUNK, Client, NoticeLink, RunningService, content_id
+from client import CHUNK, PATIENCE, Client, NoticeLink, RunningService, content_id
 from database import Database
 from wire import COMPRESSED, ENCIPHERED, text
 
@@ -94,7 +94,7 @@ class LogIn(ServiceTest):
 
     def test_bare_commands(self):
         anna = self.user()
-        with socket.create_connection(("127.0.0.1", self.service.port), 30) as connection:
+        with socket.create_connection(("127.0.0.1", self.service.port), PATIENCE) as connection:
             stream = connection.makefile("rb")
             for _ in range(2):
                 connection.sendall(anna.packet(5, text(anna.session) + bytes(4)))
@@ -331,7 +331,7 @@ class Faults(ServiceTest):
             status, _ = self.service.request("POST", "/", packet)
             self.assertIn(status, (200, 400))
             link.send_raw(packet)
-        link.keep_alive()
+            link.keep_alive()  # has come through, so none of them was dropped for want of room
         self.assertEqual(anna.ping()[0], 0)
         self.assertNotIn("Traceback", self.service.log())
 

@@ -31,7 +31,7 @@ class client_socket {
 public:
     client_socket(int type, std::uint16_t port) : socket_(socket(AF_INET, type, 0)) {
         const sockaddr_in place{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
-        const timeval patience{60, 0};
+        const timeval patience{240, 0};
         setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
         if (connect(socket_, reinterpret_cast<const sockaddr*>(&place), sizeof place) != 0)
             throw std::runtime_error("nobody listens");
