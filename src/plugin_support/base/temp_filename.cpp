@@ -1,5 +1,6 @@
 #include "plugin_support/base/temp_filename.h"
 
+#include "platform/file_info.h"
 #include "platform/text.h"
 #include "plugin_support/base/files.h"
 
@@ -25,6 +26,11 @@ name_parts split(std::string_view name) {
 std::string numbered(std::string_view name, unsigned number) {
     const auto [base, ext] = split(name);
     return std::string(base).append("(").append(std::to_string(number)).append(")").append(ext);
+}
+
+// Takes no patterns, unlike file_exists: names of downloads may hold their characters.
+bool exists(const std::string& path) {
+    return platform::get_file_info(path).has_value();
 }
 
 bool is_number_in_parentheses(std::string_view text) {
@@ -60,8 +66,8 @@ std::string strip_file_ext(std::string_view name) {
 std::string get_unique_file_name(std::string_view folder, std::string_view name, bool check_data_file) {
     const auto taken = [&](const std::string& candidate) {
         const std::string path = std::string(folder) + candidate;
-        return file_exists(path) || (check_data_file && file_exists(data_file_name(path))) ||
-               file_exists(cfg_file_name(path));
+        return exists(path) || (check_data_file && exists(data_file_name(path))) ||
+               exists(cfg_file_name(path));
     };
     std::string candidate(name);
     for (unsigned number = 1; taken(candidate); ++number) candidate = numbered(name, number);
@@ -79,7 +85,7 @@ std::string make_final_name(std::string_view data_file) {
     if (!data_file.ends_with(data_suffix))
         throw std::logic_error(std::string(data_file) + " not have .vq postfix");
     std::string path(data_file.substr(0, data_file.size() - data_suffix.size()));
-    if (file_exists(path)) {
+    if (exists(path)) {
         const std::size_t name = path.find_last_of("\\/") + 1;
         const std::string folder = path.substr(0, name);
         path = folder + get_unique_file_name(folder, path.substr(name), true);

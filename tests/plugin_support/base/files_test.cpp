@@ -109,6 +109,8 @@ TEST(files, are_copied_renamed_and_deleted) {
     EXPECT_EQ(content_of(b), "old");
     EXPECT_TRUE(copy_file(a, b, true));
     EXPECT_EQ(content_of(b), "new");
+    EXPECT_TRUE(copy_file(a, folder.path("?"), false)) << "a name here, not a pattern that others match";
+    EXPECT_EQ(content_of(folder.path("?")), "new");
 
     EXPECT_EQ(failure_of<file_exception>([&] { rename_file(a, b); }),
               "rename file error, old name is: " + a + " new name is: " + b + ", error code: 183");

@@ -48,6 +48,7 @@ TEST(temp_filename, finds_a_free_name) {
         folder.write(name);
     const std::string place = folder.path("");
     EXPECT_EQ(get_unique_file_name(place, "free.txt", true), "free.txt");
+    EXPECT_EQ(get_unique_file_name(place, "?.txt", true), "?.txt");
     EXPECT_EQ(get_unique_file_name(place, "a.txt", false), "a(2).txt");
     EXPECT_EQ(get_unique_file_name(place, "a.txt", true), "a(3).txt");
     EXPECT_EQ(get_unique_file_name(place, "plain", true), "plain(1)");
