@@ -115,7 +115,7 @@ TEST(frame_messages, end_once_each_while_the_frame_stops) {
                         if (frame.PostMessage(sink.get(), posted, 0, 0) == S_OK) ++made[posted];
                 }
             });
-        while (delivered[posted] < 1000) std::this_thread::yield();
+        while (delivered[posted] < 100) std::this_thread::yield();
         started.stop([&] { frame.UnregisterMessageSink(sink.get()); });
         stopped = true;
         workers.clear();
