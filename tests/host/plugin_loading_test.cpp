@@ -62,6 +62,15 @@ TEST(plugin_loading, forgets_a_plugin_that_fails) {
     EXPECT_FALSE(platform::loaded_library_path("finch.dll"));
 }
 
+TEST(plugin_loading, tries_again_at_the_start_when_a_request_came_too_early) {
+    scripted_host system{{"finch", 0}, {"heron", 0}, {"wren", 0}};
+    system.script->on_load["finch"] = [&] { return system.offers("wren") ? E_FAIL : S_OK; };
+    system.script->on_load["wren"] = [&] { return system.script->events.empty() ? E_FAIL : S_OK; };
+    ASSERT_EQ(system.host->Init({}), S_OK);
+    EXPECT_THAT(system.loaded(), ElementsAre("finch.dll", "heron.dll", "wren.dll"));
+    EXPECT_EQ(system.host->Uninit(), S_OK);
+}
+
 TEST(plugin_loading, refuses_whoever_asks_while_a_plugin_unloads) {
     scripted_host system{{"finch", 0}, {"heron", 0}, {"wren", -1}};
     const auto ask = [&] {
