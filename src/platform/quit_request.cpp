@@ -45,6 +45,7 @@ unique_handle create_quit_request() {
         return {};
     }
     pthread_sigmask(SIG_BLOCK, &set, nullptr); // the threads to come inherit it
+    std::signal(SIGPIPE, [](int) {});          // programs that we start do not inherit a handler
     return unique_handle(add_object(std::make_shared<quit_request>(std::move(signals))));
 }
 

@@ -8,6 +8,9 @@ namespace platform {
 // Signalled when the program is asked to end; each wait takes one such request. Without this handle, and
 // again after it was closed, a request ends the program at once. To be made before the program starts any
 // thread, and closed on the thread that made it.
+//
+// From then on it is no request, either, when nobody reads the program's output any more: `tee` gets the same
+// Ctrl-C and is often the first to go.
 unique_handle create_quit_request();
 
 } // namespace platform

@@ -1,0 +1,75 @@
+#include <array>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <string_view>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <utility>
+
+namespace {
+
+// Norvek as it is started in a shell, with its output in a pipe.
+class started_norvek {
+public:
+    started_norvek() {
+        std::array<int, 2> ends;
+        if (pipe(ends.data()) != 0) std::abort();
+        const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "Norvek";
+        process_ = fork();
+        if (process_ == 0) {
+            dup2(ends[1], STDOUT_FILENO);
+            close(ends[0]);
+            close(ends[1]);
+            execl(program.c_str(), program.c_str(), nullptr);
+            _exit(127);
+        }
+        close(ends[1]);
+        output_ = fdopen(ends[0], "r");
+    }
+    started_norvek(const started_norvek&) = delete;
+    started_norvek& operator=(const started_norvek&) = delete;
+    ~started_norvek() {
+        if (output_) std::fclose(output_);
+        if (process_ > 0) end(SIGKILL);
+    }
+
+    bool prints(std::string_view text) {
+        std::array<char, 256> line;
+        while (std::fgets(line.data(), line.size(), output_))
+            if (std::string_view(line.data()).find(text) != std::string_view::npos) return true;
+        return false;
+    }
+    void stop_reading() { std::fclose(std::exchange(output_, nullptr)); }
+
+    // How it ended, as waitpid tells it.
+    int end(int signal) {
+        int status = 0;
+        kill(process_, signal);
+        waitpid(std::exchange(process_, 0), &status, 0);
+        return status;
+    }
+
+private:
+    pid_t process_ = 0;
+    std::FILE* output_ = nullptr;
+};
+
+TEST(norvek, unloads_its_plugins_before_it_ends) {
+    started_norvek norvek;
+    ASSERT_TRUE(norvek.prints("runs. Ctrl-C ends it."));
+    ASSERT_TRUE(norvek.prints("loaded Sibbet.dll"));
+    EXPECT_EQ(norvek.end(SIGINT), 0);
+    EXPECT_TRUE(norvek.prints("unloaded Sibbet.dll"));
+}
+
+TEST(norvek, ends_in_order_when_its_reader_went_first) {
+    started_norvek norvek;
+    ASSERT_TRUE(norvek.prints("loaded Sibbet.dll"));
+    norvek.stop_reading();
+    EXPECT_EQ(norvek.end(SIGTERM), 0);
+}
+
+} // namespace
