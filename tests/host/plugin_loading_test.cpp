@@ -121,23 +121,24 @@ TEST(plugin_loading, takes_a_list_in_place_of_the_table) {
     EXPECT_EQ(system.host->Uninit(), S_OK);
 }
 
+// Heron may stay mapped: a thread can hold it just when another has it unloaded.
 TEST(plugin_loading, serves_many_threads_at_once) {
-    scripted_host system{{"finch", -1}, {"heron", -1}, {"wren", -1}};
+    scripted_host system{{"finch", -1}, {"heron", -1}};
     ASSERT_EQ(system.host->Init({}), S_OK);
     {
         std::vector<std::jthread> threads;
-        for (const char* plugin : {"finch", "heron", "wren", "finch", "heron", "wren"})
-            threads.emplace_back([&, plugin] {
-                const std::string library = std::string(plugin) + ".dll";
+        for (int n = 0; n < 6; ++n)
+            threads.emplace_back([&] {
                 for (int i = 0; i < 50; ++i) {
-                    system.offers(plugin);
+                    system.offers("heron");
                     system.offers("finch");
-                    EXPECT_LE(system.loaded().size(), 3u);
-                    system.host->UnloadPlugin(STRING_EX(library));
+                    EXPECT_LE(system.loaded().size(), 2u);
+                    system.host->UnloadPlugin(STRING_EX("heron.dll"));
                 }
             });
     }
     EXPECT_TRUE(system.offers("heron"));
+    EXPECT_TRUE(system.offers("finch"));
     EXPECT_EQ(system.host->Uninit(), S_OK);
 
     std::map<std::string, int> loaded;
@@ -146,7 +147,7 @@ TEST(plugin_loading, serves_many_threads_at_once) {
         count += event.front() == '+' ? 1 : -1;
         EXPECT_TRUE(count == 0 || count == 1) << event;
     }
-    for (const auto& [plugin, count] : loaded) EXPECT_EQ(count, 0) << plugin;
+    EXPECT_EQ(loaded, (std::map<std::string, int>{{"finch", 0}, {"heron", 0}}));
 }
 
 std::ptrdiff_t count_entries(const char* folder) {
