@@ -35,11 +35,12 @@ std::string type_of_mount(std::uint64_t mount) {
     return {};
 }
 
-// The file itself, or the folder that it would be made in.
+// The file itself, or else the folder above it: also for a link that leads nowhere.
 unique_descriptor open_nearest(const host_path& place, int access = O_PATH) {
     const int flags = access | O_NONBLOCK | O_CLOEXEC;
-    return place.exists() ? unique_descriptor(openat(place.folder(), place.name(), flags))
-                          : place.open_above(access);
+    unique_descriptor opened;
+    if (place.exists()) opened = unique_descriptor(openat(place.folder(), place.name(), flags));
+    return opened ? std::move(opened) : place.open_above(access);
 }
 
 } // namespace

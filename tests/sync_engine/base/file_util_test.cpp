@@ -149,6 +149,13 @@ TEST(file_util, moves_folders_to_another_volume) {
     EXPECT_THAT(content_of(volume.native() / "c"), ElementsAre("sub", "sub/file: 2"));
 }
 
+TEST(file_util, moves_links_that_lead_nowhere) {
+    const scratch_folder scratch;
+    fs::create_symlink("nowhere", scratch.native() / "a");
+    EXPECT_TRUE(copy_then_delete(path(scratch.path("a")), path(scratch.path("b"))));
+    EXPECT_THAT(content_of(scratch.native()), ElementsAre("b -> nowhere"));
+}
+
 TEST(file_util, keeps_what_was_to_be_moved_onto_itself) {
     const scratch_folder scratch;
     scratch.write("folder/file", "only one");
