@@ -55,8 +55,9 @@ bool create_directory_tree(std::string_view path, folder_access access = folder_
 // Removes an empty folder, or a link to a folder.
 bool remove_directory(std::string_view path);
 
-// Copies a folder with all that it holds, or a single file, to a free place. Links are copied as links. It
-// fails when anything cannot be copied, also what listings leave out, and then leaves nothing new behind.
+// Copies a folder with all that it holds, or a single file, to a free place. Links are copied as links. The
+// copy gets its name when it is whole and on the disk. It fails when anything cannot be copied, also what
+// listings leave out, and then leaves nothing new behind.
 bool copy_tree(std::string_view from, std::string_view to);
 
 // Deletes a folder with all that it holds, or a single file. Links are removed, never followed. What listings

@@ -2,6 +2,7 @@
 
 #include "platform/errno_table.h"
 
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <fcntl.h>
@@ -58,6 +59,11 @@ std::uint32_t fill_copy(file_object& source, const struct stat& status, file_obj
 }
 
 } // namespace
+
+std::string spare_name() {
+    static std::atomic<unsigned> count;
+    return "~norvek" + std::to_string(getpid()) + "-" + std::to_string(++count) + ".tmp";
+}
 
 std::uint32_t make_copy(file_object& source, entry_name target, purpose why, const copy_progress& progress) {
     struct stat status;

@@ -5,7 +5,6 @@
 #include "platform/host_path.h"
 #include "platform/share_table.h"
 
-#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <string>
@@ -44,21 +43,14 @@ std::uint32_t rename(entry_name from, entry_name to, if_exists existing) {
     });
 }
 
-// A name beside the target's, of a form that is never synced.
-std::string spare_name(const std::string& target) {
-    static std::atomic<unsigned> count;
-    const std::string number = std::to_string(getpid()) + "-" + std::to_string(++count);
-    return target.substr(0, target.rfind('/') + 1) + "~norvek" + number + ".tmp";
-}
-
-// Calls make(place) for a copy that gets the target's name only when it is whole: nobody must take half a
-// file for a user's own, not even when this process ends in the middle.
+// Calls make(place) for a copy that gets the target's name only when it is whole.
 template <class Make>
 std::uint32_t copy_to(const host_path& target, if_exists existing, Make make) {
     const entry_name place{target.folder(), target.name()};
     if (target.exists() && existing == if_exists::fail) return already_exists;
     if (target.exists() && is_directory(place)) return access_denied;
-    const std::string spare = spare_name(target.name());
+    const std::string_view name = target.name();
+    const std::string spare = std::string(name.substr(0, name.rfind('/') + 1)) + spare_name();
     const entry_name beside{target.folder(), spare.c_str()};
     if (const std::uint32_t error = make(beside)) return error;
     const std::uint32_t error = rename(beside, place, existing);

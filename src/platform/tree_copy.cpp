@@ -1,8 +1,12 @@
 #include "platform/directory.h"
 #include "platform/errno_table.h"
+#include "platform/error.h"
+#include "platform/file.h"
 #include "platform/file_copy.h"
 #include "platform/folder_reader.h"
 #include "platform/host_path.h"
+#include "platform/path.h"
+#include "platform/volume.h"
 
 #include <cerrno>
 #include <sys/stat.h>
@@ -13,8 +17,6 @@ namespace {
 // Copies a tree up to the first thing that cannot be copied.
 class tree_copy {
 public:
-    bool has_made_folders() const { return made_.inode != 0; }
-
     std::uint32_t copy(entry_name from, entry_name to) {
         struct stat status;
         if (fstatat(from.folder, from.name, &status, AT_SYMLINK_NOFOLLOW) != 0) return file_error(errno);
@@ -68,10 +70,16 @@ bool copy_tree(std::string_view from, std::string_view to) {
     const auto target = locate(to);
     if (!target) return false;
     if (target->exists()) return report(already_exists);
-    tree_copy tree;
-    const std::uint32_t error =
-        tree.copy({source->folder(), source->name()}, {target->folder(), target->name()});
-    if (error != no_error && tree.has_made_folders()) delete_tree(to);
+    const std::string full = full_path(to).value();
+    const std::string spare = full.substr(0, full.rfind('\\') + 1) + spare_name();
+    const auto place = locate(spare);
+    if (!place) return false;
+
+    std::uint32_t error =
+        tree_copy().copy({source->folder(), source->name()}, {place->folder(), place->name()});
+    if (error == no_error && flush_volume(spare) && move_file(spare, to)) return true;
+    if (error == no_error) error = last_error();
+    delete_tree(spare);
     return report(error);
 }
 

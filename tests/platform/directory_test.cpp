@@ -7,8 +7,10 @@
 #include "support/small_volume.h"
 
 #include <fcntl.h>
+#include <future>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <thread>
 
 namespace {
 
@@ -16,6 +18,7 @@ using namespace platform;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Pair;
+using testing::UnorderedElementsAre;
 namespace fs = std::filesystem;
 
 std::vector<std::string> names_in(const std::string& folder, std::string_view pattern = "*") {
@@ -173,6 +176,19 @@ TEST(directory, is_copied_with_its_links) {
         EXPECT_EQ(last_error(), invalid_parameter);
     }
     EXPECT_THAT(names_in(scratch.path("a\\folder")), ElementsAre(".", "..", "inside"));
+}
+
+// Whoever looks meanwhile, or after a crash, must not take a part of it for the whole.
+TEST(directory, has_no_name_until_its_copy_is_whole) {
+    const scratch_folder scratch;
+    for (int i = 0; i < 500; ++i) scratch.write("a/" + std::to_string(i));
+    const auto copying = std::async(std::launch::async, copy_tree, scratch.path("a"), scratch.path("b"));
+    while (!fs::exists(scratch.native() / "b") &&
+           copying.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+        std::this_thread::yield();
+    EXPECT_EQ(names_on_disk(scratch.native() / "b").size(), 500);
+    copying.wait();
+    EXPECT_THAT(names_on_disk(scratch.native()), UnorderedElementsAre("a", "b"));
 }
 
 TEST(directory, is_copied_whole_or_not_at_all) {
