@@ -50,6 +50,14 @@ bool lock_against_processes(int descriptor, int mode) {
     return flock(descriptor, mode | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
+// Shared at least, which keeps out who wants to write alone; other writers may have it that way, and a
+// network file system gives readers no more. Where it can be had alone, others that change names are kept
+// out, too.
+bool lock_for_change(int descriptor) {
+    return lock_against_processes(descriptor, LOCK_SH) &&
+           (lock_against_processes(descriptor, LOCK_EX) || lock_against_processes(descriptor, LOCK_SH));
+}
+
 // Files whose names are about to change. No other process begins to write them alone meanwhile, or to change
 // their names.
 class locked_files {
@@ -70,9 +78,7 @@ public:
                 openat(entry.folder, entry.name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
             if (!opened && errno == ENOENT) continue;
             if (!opened) return no_error; // who may not read it may still delete it
-            if (!lock_against_processes(opened.get(), LOCK_EX) &&
-                !lock_against_processes(opened.get(), LOCK_SH)) // others that write share it
-                return sharing_violation;
+            if (!lock_for_change(opened.get())) return sharing_violation;
             files_.push_back({id_of(file), std::move(opened)});
             if (leads_to(files_.back().descriptor.get(), entry.folder, entry.name, AT_SYMLINK_NOFOLLOW))
                 return no_error;
