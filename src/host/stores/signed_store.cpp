@@ -1,5 +1,6 @@
 #include "host/stores/signed_store.h"
 
+#include "platform/debug_text.h"
 #include "platform/error.h"
 #include "platform/file.h"
 #include "platform/whole_file.h"
@@ -64,6 +65,9 @@ bool signed_store::save() {
     if (!dirty_) return true;
     if (unreadable_ && !set_unreadable_file_aside()) return false;
     dirty_ = !platform::write_whole_file(kind_.file, encode(sections_));
+    if (dirty_)
+        platform::write_debug_text(kind_.file + " cannot be written: error " +
+                                   std::to_string(platform::last_error()));
     return !dirty_;
 }
 
