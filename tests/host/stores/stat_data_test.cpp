@@ -158,10 +158,11 @@ TEST_F(statistics, survive_a_kill_at_any_moment) {
         const std::int32_t before = saved;
         const pid_t child = fork();
         if (child == 0) save_for_ever(open(), saved);
-        while (saved == before) usleep(100);
+        int status = 0;
+        while (saved == before && waitpid(child, &status, WNOHANG) == 0) usleep(100);
+        ASSERT_NE(saved, before) << "it ended by itself: " << status;
         usleep(random() % 2000);
         kill(child, SIGKILL);
-        int status = 0;
         waitpid(child, &status, 0);
         ASSERT_TRUE(WIFSIGNALED(status));
 
