@@ -21,21 +21,26 @@ com_ptr<IAsynFrame> frame_calls::set_frame(com_ptr<IAsynFrame> frame) {
     return frame;
 }
 
-std::future<HRESULT> frame_calls::start(std::function<HRESULT()> action) {
+std::future<HRESULT> frame_calls::post(std::function<HRESULT()> action) {
     auto sent = std::make_unique<task>(std::move(action));
     std::future<HRESULT> answer = sent->get_future();
-    {
-        // Under the lock, so that none is posted after the frame was taken away.
-        const std::scoped_lock guard(lock_);
-        if (!frame_) return {};
-        if (frame_->IsInAsynFrameThread() != S_OK) {
-            if (failed(frame_->PostMessage(this, 0, reinterpret_cast<std::intptr_t>(sent.get()), 0)))
-                return {};
-            sent.release();
-        }
-    }
-    if (sent) (*sent)();
+    const std::scoped_lock guard(lock_); // so that none is posted after the frame was taken away
+    if (!frame_ || failed(frame_->PostMessage(this, 0, reinterpret_cast<std::intptr_t>(sent.get()), 0)))
+        return {};
+    sent.release();
     return answer;
+}
+
+std::future<HRESULT> frame_calls::start(std::function<HRESULT()> action) {
+    if (!in_frame_thread()) return post(std::move(action));
+    task here(std::move(action));
+    here();
+    return here.get_future();
+}
+
+bool frame_calls::in_frame_thread() const {
+    const std::scoped_lock guard(lock_);
+    return frame_ && frame_->IsInAsynFrameThread() == S_OK;
 }
 
 HRESULT frame_calls::call(std::function<HRESULT()> action) {

@@ -16,14 +16,19 @@ public:
     // Returns the frame that was there before.
     com_ptr<IAsynFrame> set_frame(com_ptr<IAsynFrame> frame);
 
-    // Runs the action on the frame thread: at once when this is it, or else when its turn comes. Nothing
-    // comes back from a call that was refused.
+    // Runs the action on the frame thread when its turn comes. Nothing comes back from a call that was
+    // refused.
+    std::future<HRESULT> post(std::function<HRESULT()> action);
+
+    // The same, but at once when this is the frame thread.
     std::future<HRESULT> start(std::function<HRESULT()> action);
 
-    // The same, and waits for the answer. E_FAIL when the call was refused or dropped.
+    // Starts the action and waits for its answer. E_FAIL when the call was refused or dropped.
     HRESULT call(std::function<HRESULT()> action);
 
 private:
+    bool in_frame_thread() const;
+
     HRESULT OnMessage(std::uint32_t type, std::intptr_t action, std::intptr_t argument) override;
     HRESULT OnMessageCanceled(std::uint32_t type, std::intptr_t action, std::intptr_t argument) override;
 

@@ -1,23 +1,19 @@
 #pragma once
 
+#include "host/frame_calls.h"
 #include "host/stores/setting.h"
 #include "host/stores/value_service.h"
-#include "interfaces/asyn_frame.h"
-#include "interfaces/asyn_message_events.h"
 #include "interfaces/setting_events.h"
 #include "plugin_support/com/events_raiser.h"
-
-#include <functional>
 
 namespace pindrel {
 
 // The settings as plug-ins see them. While a frame runs, it tells its sinks of every change in section "env":
 // on the frame thread, and in the order of the changes.
-class CSetting final : public value_service<ISetting, IAsynMessageEvents>,
-                       public plugin_support::CEventsRaiser<ISettingEvents> {
+class CSetting final : public value_service<ISetting>, public plugin_support::CEventsRaiser<ISettingEvents> {
 public:
     // The frame to tell changes on, or null. Changes that are still on their way on the old one reach nobody.
-    void set_frame(IAsynFrame* frame);
+    void set_frame(com_ptr<IAsynFrame> frame) { changes_->set_frame(std::move(frame)); }
 
     HRESULT SetInt64(tagSTRING section, tagSTRING key, std::int64_t value) override;
     HRESULT SetInt(tagSTRING section, tagSTRING key, std::int32_t value) override;
@@ -26,21 +22,17 @@ public:
     HRESULT Advise(ISettingEvents* sink) override { return CEventsRaiser::Advise(sink); }
     HRESULT Unadvise(ISettingEvents* sink) override { return CEventsRaiser::Unadvise(sink); }
 
-    HRESULT OnMessage(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override;
-    HRESULT OnMessageCanceled(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override;
-
 private:
     using value_service::lock_;
 
     template <class T, class Given, class Event, class Find, class Set>
     HRESULT change(tagSTRING section, tagSTRING key, Given value, Event event, Find&& find, Set&& set);
-    void post(std::function<void()> announcement);
 
     value_store& values() override { return values_; }
 
     const plugin_support::singleton_use<setting> store_;
     plugin_settings values_{*store_};
-    com_ptr<IAsynFrame> frame_;
+    const com_ptr<frame_calls> changes_ = platform::make_object<frame_calls>();
 };
 
 } // namespace pindrel
