@@ -1,6 +1,7 @@
 #include "platform/socket.h"
 
 #include "loopback.h"
+#include "support/own_network.h"
 
 #include <sys/resource.h>
 #include <sys/syscall.h>
@@ -165,21 +166,24 @@ TEST(socket, sends_raw_messages_only_with_the_right_to_it) {
         EXPECT_FALSE(create_icmp_socket());
         EXPECT_EQ(last_error(), socket_access_denied);
     });
-    const unique_handle socket = create_icmp_socket();
-    if (!socket) GTEST_SKIP() << "this user has no right to raw messages";
-
-    completion_queue queue;
-    io_request receiving, sending;
-    const unsigned char ping[] = {8, 0, 0xF7, 0xFF, 0, 0, 0, 0}; // an echo request without data
-    unsigned char answer[100];
-    sending.peer = loopback::any_port;
-    EXPECT_TRUE(set_time_to_live(socket.get(), 3));
-    ASSERT_TRUE(queue.receive_from(socket.get(), receiving, answer, sizeof answer));
-    ASSERT_TRUE(queue.send_to(socket.get(), sending, ping, sizeof ping));
-    EXPECT_EQ(queue.take(20000), &sending);
-    EXPECT_EQ(queue.take(20000), &receiving);
-    EXPECT_EQ(receiving.peer.address, loopback::any_port.address);
-    EXPECT_EQ(receiving.bytes, 28u); // with the header of the network
+    // Such a socket hears the messages to everybody on the machine.
+    const bool allowed = run_in_own_network([] {
+        const unique_handle socket = create_icmp_socket();
+        ASSERT_TRUE(socket);
+        completion_queue queue;
+        io_request receiving, sending;
+        const unsigned char ping[] = {8, 0, 0xF7, 0xFF, 0, 0, 0, 0}; // an echo request without data
+        unsigned char answer[100];
+        sending.peer = loopback::any_port;
+        EXPECT_TRUE(set_time_to_live(socket.get(), 3));
+        ASSERT_TRUE(queue.receive_from(socket.get(), receiving, answer, sizeof answer));
+        ASSERT_TRUE(queue.send_to(socket.get(), sending, ping, sizeof ping));
+        EXPECT_EQ(queue.take(20000), &sending);
+        EXPECT_EQ(queue.take(20000), &receiving);
+        EXPECT_EQ(receiving.peer.address, loopback::any_port.address);
+        EXPECT_EQ(receiving.bytes, 28u); // with the header of the network
+    });
+    if (!allowed) GTEST_SKIP() << "this user has no right to raw messages";
 }
 
 TEST(socket, raises_the_limit_of_open_descriptors) {
