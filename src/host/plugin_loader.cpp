@@ -87,9 +87,10 @@ HRESULT plugin_loader::load_here(const std::string& library) {
         known->attempted = true;
         entry = *known;
     }
+    if (is_forbidden(library)) return E_FAIL;
+    unloaded_.remove_if([&](const loaded_plugin& plugin) { return plugin.name == library; });
     plugin_list loading;
-    if (is_forbidden(library) || !loading.emplace_back(library, load_plugin_library(entry)).library)
-        return E_FAIL;
+    if (!loading.emplace_back(library, load_plugin_library(entry)).library) return E_FAIL;
 
     // It is listed from here on: what its own Load asks for may lead back to it.
     const auto plugin = loading.begin();
@@ -110,26 +111,23 @@ HRESULT plugin_loader::load_here(const std::string& library) {
 HRESULT plugin_loader::unload_here(const std::string& library) {
     const auto plugin = find(library);
     if (plugin == loaded_.end() || !plugin->complete) return E_UNEXPECTED;
-    plugin_list unloaded;
     const com_ptr<IAsynFrame> frame = calls_->set_frame(nullptr);
-    unload(plugin, unloaded);
+    unload(plugin);
     calls_->set_frame(frame);
     return S_OK;
 }
 
-// The libraries go together at the end: until its own plug-in has unloaded, a thread may still be leaving the
-// code of another.
 void plugin_loader::unload_all() {
-    plugin_list unloaded;
     calls_->set_frame(nullptr);
-    while (!loaded_.empty()) unload(std::prev(loaded_.end()), unloaded);
+    while (!loaded_.empty()) unload(std::prev(loaded_.end()));
+    unloaded_.clear();
 }
 
 // It stays listed until it has unloaded.
-void plugin_loader::unload(plugin_list::iterator plugin, plugin_list& unloaded) {
+void plugin_loader::unload(plugin_list::iterator plugin) {
     plugin->library->Unload();
     const plugin_support::scoped_lock guard(lock_);
-    unloaded.splice(unloaded.end(), loaded_, plugin);
+    unloaded_.splice(unloaded_.end(), loaded_, plugin);
 }
 
 plugin_loader::plugin_list::iterator plugin_loader::find(const std::string& library) {

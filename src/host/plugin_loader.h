@@ -47,12 +47,16 @@ private:
 
     HRESULT load_here(const std::string& library);
     HRESULT unload_here(const std::string& library);
-    void unload(plugin_list::iterator plugin, plugin_list& unloaded);
+    void unload(plugin_list::iterator plugin);
     plugin_list::iterator find(const std::string& library);
     std::optional<std::string> take_due(std::uint32_t elapsed);
 
     IDownloadLib& host_;
     const com_ptr<frame_calls> calls_ = platform::make_object<frame_calls>();
+
+    // For the frame thread alone. Their libraries stay until they are loaded anew or all plug-ins have
+    // unloaded: another thread, or a plug-in that had itself unloaded, may still be in their code.
+    plugin_list unloaded_;
 
     // Never held while a plug-in is called. Only the frame thread changes the list.
     mutable plugin_support::mutex lock_;

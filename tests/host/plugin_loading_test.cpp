@@ -85,7 +85,9 @@ TEST(plugin_loading, refuses_whoever_asks_while_a_plugin_unloads) {
     EXPECT_THAT(system.loaded(), ElementsAre("finch.dll"));
     EXPECT_TRUE(system.offers("wren")); // and not for longer
     EXPECT_EQ(system.host->UnloadPlugin(STRING_EX("wren.dll")), S_OK);
+    EXPECT_TRUE(platform::loaded_library_path("wren.dll")); // its code may still be running
     EXPECT_EQ(system.host->Uninit(), S_OK);
+    EXPECT_FALSE(platform::loaded_library_path("wren.dll"));
     EXPECT_THAT(system.script->events, ElementsAre("+finch", "+heron", "-heron", "+wren", "-wren", "-finch"));
 }
 
