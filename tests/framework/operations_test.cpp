@@ -84,7 +84,12 @@ TEST_F(operations, are_not_heard_of_once_they_are_detached) {
 TEST_F(operations, forget_their_sink_when_the_frame_stops) {
     const auto operation = create();
     operation->SetOpParam(0);
+    const auto object = make_object<message_sink>(); // as a connection that was accepted
+    operation->SetOpObject(object.get());
     started.stop();
+    com_ptr<IUnknown> kept;
+    operation->GetOpObject(kept.out());
+    EXPECT_EQ(kept, object.get());
     EXPECT_EQ(frame.PostCompletion(operation.get()), S_OK);
     EXPECT_EQ(operation->Detach(), S_OK);
     EXPECT_EQ(frame.CreateAsynIoOperation(sink.get(), com_ptr<IAsynIoOperation>().out()), E_ACCESSDENIED);

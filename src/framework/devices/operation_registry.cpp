@@ -30,7 +30,6 @@ void CAsynIoOperationObjects::forget_all() {
     const std::scoped_lock guard(lock_);
     for (const auto& [sink, operation] : operations_) {
         operation->listeners_.sink.detach();
-        operation->object_.detach();
         forgotten.push_back(std::exchange(operation->listeners_, {}));
     }
     operations_.clear();
