@@ -31,6 +31,10 @@ class p2p_cmd_exception_protocol_err : public p2p_cmd_exception {
 public:
     using p2p_cmd_exception::p2p_cmd_exception;
 };
+class p2p_cmd_exception_protocol_ver_too_high : public p2p_cmd_exception {
+public:
+    using p2p_cmd_exception::p2p_cmd_exception;
+};
 
 // Numbers lie in memory with their least significant byte first; on most wires the most significant one
 // leads. Serves both ways.

@@ -33,6 +33,14 @@ public:
     // An empty command to decode the answer into. Null when no answer comes.
     virtual std::unique_ptr<cmd> create_response() const { return nullptr; }
 
+    // For logs. Bodies hold tokens and the names of files, so a class says itself what may be told of them.
+    virtual std::string name() const { return {}; }
+    std::string to_string() const {
+        std::string text;
+        describe(text);
+        return text;
+    }
+
     // Whether it travels inside an HTTP request.
     bool wrap_with_http() const { return this_client.wrap_with_http; }
 
@@ -40,6 +48,8 @@ public:
     static std::uint32_t next_sequence() { return ++last_sequence & 0x7FFFFFFF; }
 
 protected:
+    virtual void describe(std::string& /*out*/) const {} // appends to it
+
     static inline std::atomic<std::uint32_t> last_sequence = 0;
 };
 

@@ -3,7 +3,9 @@
 #include "plugin_support/crypto/aes.h"
 #include "sync_engine/session/gzip.h"
 
+#include <algorithm>
 #include <mutex>
+#include <utility>
 #include <zlib.h>
 
 namespace halvesta {
@@ -112,7 +114,7 @@ std::size_t ssr_command::encode(void* buffer, std::size_t capacity) const {
     out.write_u8(magic);
     out.write_u8(code_);
     out.write_u32(network_order(sequence_));
-    out.write_u32(network_order(this_client.product_release_id));
+    out.write_u32(network_order(release_id_));
     out.write_u64(network_order(user_id()));
     out.write_bytes(this_client.peer_id.data(), peer_id_length);
     out.write_u8(flags_);
@@ -125,7 +127,9 @@ void ssr_command::decode(const void* buffer, std::size_t length) {
     byte_stream in(buffer, length);
     in.skip(1); // servers may use another magic
     require(in.read_u8() == code_, "cmd name is not match!");
-    in.skip(4 + 4 + 8 + peer_id_length); // sequence number, release id, user id, peer id
+    sequence_ = network_order(in.read_u32());
+    release_id_ = network_order(in.read_u32());
+    in.skip(8 + peer_id_length); // user id and peer id
     const std::uint8_t form = in.read_u8();
     require(network_order(in.read_u32()) == in.bytes_left(), "len not enough!");
 
@@ -134,6 +138,22 @@ void ssr_command::decode(const void* buffer, std::size_t length) {
     if (form & compressed) body = uncompress(body);
     byte_stream fields(body.data(), body.size());
     decode_body(fields);
+}
+
+std::string ssr_command::name() const {
+    static constexpr std::pair<int, std::string_view> questions[] = {
+        {1, "getstring"},        {2, "login"},
+        {4, "authcode"},         {5, "ping"},
+        {6, "update"},           {7, "commit"},
+        {9, "upload_in_sec"},    {10, "keep_alive"},
+        {11, "logout_ping_svr"}, {12, "svr_notify_update"},
+    };
+    constexpr int answers = 100; // above their questions
+    constexpr int notice = 112;  // this one is the service's question, and 12 answers it
+    const auto* const found =
+        std::ranges::find(questions, code_ % answers, &std::pair<int, std::string_view>::first);
+    if (found == std::end(questions)) return {};
+    return "cmd_halvesta_" + std::string(found->second) + (code_ > answers && code_ != notice ? "_resp" : "");
 }
 
 } // namespace halvesta

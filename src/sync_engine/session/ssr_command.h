@@ -32,6 +32,12 @@ public:
     std::size_t encode(void* buffer, std::size_t capacity) const override;
     void decode(const void* buffer, std::size_t length) override; // by the flags that arrive
 
+    std::string name() const override; // of its class
+
+    // Its own, or those that it was decoded with.
+    std::uint32_t sequence() const { return sequence_; }
+    std::uint32_t release_id() const { return release_id_; }
+
 protected:
     explicit ssr_command(std::uint8_t code, std::uint8_t flags = plain) : code_(code), flags_(flags) {}
 
@@ -43,6 +49,7 @@ private:
     std::uint8_t code_;
     std::uint8_t flags_;
     std::uint32_t sequence_ = next_sequence(); // stays when the command is sent again
+    std::uint32_t release_id_ = this_client.product_release_id;
 };
 
 } // namespace halvesta
