@@ -26,9 +26,10 @@ time_value local_day_start(time_value time) {
 }
 
 bool calendar_time_is_valid(const calendar_time& fields) {
-    return fields.month >= 1 && fields.month <= 12 && fields.day_of_week <= 6 && fields.day >= 1 &&
-           fields.day <= 31 && fields.hour <= 23 && fields.minute <= 59 && fields.second <= 60 &&
-           fields.milliseconds <= 999;
+    return value_in_range(fields.month, 1, 12) && value_in_range(fields.day_of_week, 0, 6) &&
+           value_in_range(fields.day, 1, 31) && value_in_range(fields.hour, 0, 23) &&
+           value_in_range(fields.minute, 0, 59) && value_in_range(fields.second, 0, 60) &&
+           value_in_range(fields.milliseconds, 0, 999);
 }
 
 time_value restart_coarse_clock() {

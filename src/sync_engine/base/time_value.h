@@ -7,10 +7,41 @@
 
 namespace halvesta {
 
-// Microseconds since 1601-01-01 UTC. What lies between two of them is a count of std::chrono::microseconds.
+// Microseconds since 1601-01-01 UTC.
 using time_value = std::int64_t;
 
-inline constexpr time_value microseconds_per_second = 1'000'000;
+// The microseconds between two times. They can be added to a time and taken from it.
+using time_span = std::int64_t;
+
+inline constexpr time_span microseconds_per_millisecond = 1000;
+inline constexpr time_span microseconds_per_second = 1000 * microseconds_per_millisecond;
+inline constexpr time_span microseconds_per_minute = 60 * microseconds_per_second;
+inline constexpr time_span microseconds_per_hour = 60 * microseconds_per_minute;
+inline constexpr time_span microseconds_per_day = 24 * microseconds_per_hour;
+
+constexpr time_span span_from_milliseconds(std::int64_t milliseconds) {
+    return milliseconds * microseconds_per_millisecond;
+}
+// Whole ones; the rest is dropped.
+constexpr std::int64_t days_in(time_span span) {
+    return span / microseconds_per_day;
+}
+constexpr std::int64_t hours_in(time_span span) {
+    return span / microseconds_per_hour;
+}
+constexpr std::int64_t minutes_in(time_span span) {
+    return span / microseconds_per_minute;
+}
+constexpr std::int64_t seconds_in(time_span span) {
+    return span / microseconds_per_second;
+}
+constexpr std::int64_t milliseconds_in(time_span span) {
+    return span / microseconds_per_millisecond;
+}
+// So that a wait of this length does not end too early.
+constexpr std::int64_t milliseconds_rounded_up(time_span span) {
+    return milliseconds_in(span + microseconds_per_millisecond - 1);
+}
 
 constexpr time_value time_from_file_time(platform::file_time time) {
     return static_cast<time_value>(time / 10);
@@ -39,6 +70,9 @@ using platform::calendar_time;
 time_value time_from_calendar(bool local, const calendar_time& fields);
 calendar_time time_to_calendar(bool local, time_value time);
 time_value local_day_start(time_value time);
+constexpr bool value_in_range(std::int32_t value, std::int32_t low, std::int32_t high) { // both included
+    return low <= value && value <= high;
+}
 bool calendar_time_is_valid(const calendar_time& fields); // whatever the year; a leap second counts
 
 // Microseconds that no change of the system's clock disturbs.

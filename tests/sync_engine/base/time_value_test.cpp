@@ -13,6 +13,16 @@ TEST(time_value, turns_into_other_times_and_back) {
     EXPECT_EQ(time_from_file_time(time_to_file_time(123) + 9), 123);
 }
 
+TEST(time_value, counts_whole_units_between_two_times) {
+    const time_span span = microseconds_per_day + 2 * microseconds_per_hour + span_from_milliseconds(1) + 1;
+    EXPECT_EQ(days_in(span), 1);
+    EXPECT_EQ(hours_in(-span), -26);
+    EXPECT_EQ(minutes_in(span), 26 * 60);
+    EXPECT_EQ(seconds_in(span), 26 * 3600);
+    EXPECT_EQ(milliseconds_in(span), 26 * 3'600'000 + 1);
+    EXPECT_EQ(milliseconds_rounded_up(span), 26 * 3'600'000 + 2);
+}
+
 TEST(time_value, has_calendar_fields) {
     const calendar_time noon = {2024, 2, 4, 29, 12, 30, 59, 7};
     const time_value time = time_from_calendar(false, noon);
