@@ -1,6 +1,7 @@
 // Smaller tools for files, folders and their paths, and temporary ones of both.
 #pragma once
 
+#include "platform/error.h"
 #include "sync_engine/base/file_handle.h"
 
 #include <string>
@@ -27,6 +28,12 @@ inline bool touch_file(const file_path& path, time_value time) {
 }
 bool get_local_creation_time(platform::handle file, calendar_time& time);
 bool get_local_creation_time(const file_path& path, calendar_time& time);
+
+// Always false: nobody here deletes files at the system's next start, and until then they may be needed.
+inline bool delete_after_reboot(const file_path&) {
+    platform::set_last_error(platform::not_supported);
+    return false;
+}
 
 // Folders.
 int count_entries_created_since(const file_path& folder, time_value time);
