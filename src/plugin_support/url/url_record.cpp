@@ -27,7 +27,7 @@ constexpr const protocol_row* any_other = std::end(protocols) - 1;
 constexpr std::string_view generic_labels[] = {"com", "net",  "org",  "edu",  "gov", "arpa",   "int",
                                                "biz", "coop", "info", "aero", "pro", "museum", "name"};
 
-bool is_generic(std::string_view label) {
+bool is_generic_second_level_label(std::string_view label) {
     return std::ranges::count(generic_labels, std::string_view(platform::to_lower(label)));
 }
 
@@ -139,7 +139,8 @@ std::string url_record::domain() const {
     const std::size_t second = host.rfind('.', last - 1);
     if (second == host.npos) return host;
     const std::string_view labels(host);
-    if (is_generic(labels.substr(last + 1)) || !is_generic(labels.substr(second + 1, last - second - 1)))
+    if (is_generic_second_level_label(labels.substr(last + 1)) ||
+        !is_generic_second_level_label(labels.substr(second + 1, last - second - 1)))
         return host.substr(second + 1);
     const std::size_t third = second == 0 ? host.npos : host.rfind('.', second - 1);
     return host.substr(third + 1);
