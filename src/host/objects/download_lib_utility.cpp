@@ -50,7 +50,7 @@ HRESULT CDownloadLibUtility::GetSystemProxy(system_proxy_record* http, system_pr
     return unless_memory_is_short([&] {
         const system_proxy proxies = system_proxy::read();
         const auto or_socks = [&](const proxy_info& proxy) -> const proxy_info& {
-            return proxy.proxy_type == proxy_none ? proxies.socks : proxy;
+            return proxy.proxy_type == plugin_support::NO_PROXY ? proxies.socks : proxy;
         };
         return result_of(copy(or_socks(proxies.http), *http) && copy(or_socks(proxies.https), *https) &&
                          copy(or_socks(proxies.ftp), *ftp));

@@ -12,13 +12,14 @@ namespace pindrel {
 namespace {
 
 using plugin_support::proxy_info;
+using enum plugin_support::proxy_types;
 
 // Takes "host:80" or "http://host:80" apart. Without a scheme the proxy is of the type given.
 std::optional<proxy_info> parse_proxy(std::string_view text, std::int32_t type) {
     if (const std::size_t end = text.find("://"); end != text.npos) {
         const std::string_view scheme = text.substr(0, end);
         if (scheme != "http" && scheme != "ftp") return std::nullopt;
-        type = scheme == "http" ? proxy_http : proxy_ftp;
+        type = scheme == "http" ? HTTP_PROXY : FTP_PROXY;
         text.remove_prefix(end + 3);
     }
     const std::size_t colon = text.find(':');
@@ -37,11 +38,11 @@ struct proxy_kind {
     proxy_info system_proxy::*proxy;
 };
 constexpr proxy_kind kinds[] = {
-    {"ftp=", proxy_ftp, &system_proxy::ftp},
-    {"http=", proxy_http, &system_proxy::http},
-    {"socks=", proxy_socks, &system_proxy::socks},
-    {"https=", proxy_http, &system_proxy::https},
-    {"gopher=", proxy_none, nullptr},
+    {"ftp=", FTP_PROXY, &system_proxy::ftp},
+    {"http=", HTTP_PROXY, &system_proxy::http},
+    {"socks=", SOCKS5_PROXY, &system_proxy::socks},
+    {"https=", HTTP_PROXY, &system_proxy::https},
+    {"gopher=", NO_PROXY, nullptr},
 };
 
 } // namespace
@@ -54,16 +55,16 @@ system_proxy system_proxy::parse(std::string_view list) {
         const auto kind = std::ranges::find_if(
             kinds, [&](const proxy_kind& each) { return item.find(each.mark) != item.npos; });
         if (kind == std::end(kinds)) {
-            auto proxy = parse_proxy(item, proxy_http);
+            auto proxy = parse_proxy(item, HTTP_PROXY);
             if (!proxy) continue;
-            proxy->proxy_type = proxy_http;
+            proxy->proxy_type = HTTP_PROXY;
             proxies.http = proxies.ftp = proxies.https = *proxy;
             break;
         }
         const auto proxy = parse_proxy(item.substr(item.find(kind->mark) + kind->mark.size()), kind->type);
         if (proxy && kind->proxy) proxies.*kind->proxy = *proxy;
     }
-    if (proxies.socks.proxy_type != proxy_none) proxies.socks.proxy_type = proxy_socks; // whatever its scheme
+    if (proxies.socks.proxy_type != NO_PROXY) proxies.socks.proxy_type = SOCKS5_PROXY; // whatever its scheme
     return proxies;
 }
 

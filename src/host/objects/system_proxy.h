@@ -6,9 +6,7 @@
 
 namespace pindrel {
 
-enum system_proxy_type : std::int32_t { proxy_none = 0, proxy_socks = 1, proxy_http = 2, proxy_ftp = 3 };
-
-// The user's proxies, one for each kind of traffic. Plug-ins know their types by the numbers above.
+// The user's proxies, one for each kind of traffic.
 struct system_proxy {
     plugin_support::proxy_info http, ftp, https, socks;
 
