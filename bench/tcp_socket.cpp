@@ -1,8 +1,8 @@
 // The frame's TCP sockets beside libuv and a bare epoll loop: servers that echo small messages, or take in as
 // much as comes.
 //
-// Compare medians of interleaved runs. "cpu/GB" is the serving thread's time, "idle" the memory of a
-// connection that waits for data:
+// Compare medians of interleaved runs. "cpu" is the serving thread's time. "idle", the memory of a connection
+// that waits for data, says something only when that benchmark runs alone:
 //   build/release/bin/bench_tcp_socket --benchmark_repetitions=9
 //       --benchmark_enable_random_interleaving=true --benchmark_report_aggregates_only=true
 #include "interfaces/asyn_frame.h"
@@ -25,6 +25,7 @@
 #include <latch>
 #include <memory>
 #include <netinet/in.h>
+#include <semaphore>
 #include <sys/epoll.h>
 #include <sys/socket.h>
 #include <thread>
@@ -61,7 +62,7 @@ buffer make_buffer() {
     return std::make_unique_for_overwrite<char[]>(buffer_size);
 }
 
-// ---- The servers. Each accepts its connections, and then serves them until all have ended. ----
+// ---- The servers. Each accepts its connections one by one, and then serves them until all have ended. ----
 
 class frame_server : platform::com_object<IAsynIoOperationEvents> {
 public:
@@ -101,7 +102,7 @@ public:
     }
 
     std::uint16_t port() const { return port_; }
-    void accept_all() { accepted_.wait(); }
+    void accept() { accepted_.acquire(); }
     double serve() {
         run([&] { cpu_ = cpu_seconds(); });
         ended_.wait();
@@ -146,10 +147,8 @@ private:
         one.operation->NewOpBuffer(buffer_size);
         one.operation->SetOpBufferRange(0, buffer_size);
         one.socket->Read(one.operation.get());
-        if (++connected_ < connections_.size())
-            listener_->Accept(accept_.get());
-        else
-            accepted_.count_down();
+        if (++connected_ < connections_.size()) listener_->Accept(accept_.get());
+        accepted_.release();
     }
     void on_transfer(IAsynIoOperation* operation) {
         std::intptr_t param;
@@ -181,7 +180,8 @@ private:
     const bool echo_;
     std::uint16_t port_ = 0;
     double cpu_ = 0;
-    std::latch opened_{1}, accepted_{1}, ended_{1};
+    std::latch opened_{1}, ended_{1};
+    std::counting_semaphore<> accepted_{0};
 };
 
 class epoll_server {
@@ -200,24 +200,23 @@ public:
     }
 
     std::uint16_t port() const { return port_; }
-    void accept_all() {
-        for (connection& one : connections_) {
-            one.socket = accept4(listener_, nullptr, nullptr, SOCK_NONBLOCK);
-            one.memory = make_buffer();
-            epoll_event event{.events = EPOLLIN, .data = {.ptr = &one}};
-            epoll_ctl(poll_, EPOLL_CTL_ADD, one.socket, &event);
-        }
+    void accept() {
+        connection& one = connections_[connected_++];
+        one.socket = accept4(listener_, nullptr, nullptr, SOCK_NONBLOCK);
+        one.memory = make_buffer();
+        epoll_event event{.events = EPOLLIN, .data = {.ptr = &one}};
+        epoll_ctl(poll_, EPOLL_CTL_ADD, one.socket, &event);
     }
     double serve() {
         const double before = cpu_seconds();
-        for (std::size_t open = connections_.size(); open > 0;) {
+        while (connected_ > 0) {
             std::array<epoll_event, 64> events;
             const int ready = epoll_wait(poll_, events.data(), events.size(), -1);
             for (int i = 0; i < ready; ++i) {
                 connection& one = *static_cast<connection*>(events[i].data.ptr);
                 const ssize_t bytes = recv(one.socket, one.memory.get(), buffer_size, 0);
                 if (bytes == 0)
-                    close(one.socket), --open;
+                    close(one.socket), --connected_;
                 else if (echo_ && bytes > 0)
                     send(one.socket, one.memory.get(), bytes, MSG_NOSIGNAL);
             }
@@ -234,6 +233,7 @@ private:
     const int listener_ = socket(AF_INET, SOCK_STREAM, 0);
     const int poll_ = epoll_create1(0);
     std::vector<connection> connections_;
+    std::size_t connected_ = 0;
     const bool echo_;
     std::uint16_t port_;
 };
@@ -248,7 +248,7 @@ public:
         int length = sizeof address;
         uv_tcp_bind(&listener_, reinterpret_cast<sockaddr*>(&address), 0);
         uv_listen(reinterpret_cast<uv_stream_t*>(&listener_), 1024,
-                  [](uv_stream_t* it, int) { static_cast<uv_server*>(it->data)->accept(); });
+                  [](uv_stream_t* it, int) { static_cast<uv_server*>(it->data)->on_connection(); });
         uv_tcp_getsockname(&listener_, reinterpret_cast<sockaddr*>(&address), &length);
         port_ = ntohs(address.sin_port);
     }
@@ -259,7 +259,7 @@ public:
     }
 
     std::uint16_t port() const { return port_; }
-    void accept_all() { uv_run(&loop_, UV_RUN_DEFAULT); }
+    void accept() { uv_run(&loop_, UV_RUN_DEFAULT); }
     double serve() {
         const double before = cpu_seconds();
         uv_run(&loop_, UV_RUN_DEFAULT);
@@ -274,8 +274,8 @@ private:
         uv_server* server;
     };
 
-    void accept() {
-        connection& one = connections_[connected_];
+    void on_connection() {
+        connection& one = connections_[connected_++];
         one.server = this;
         one.memory = make_buffer();
         uv_tcp_init(&loop_, &one.socket);
@@ -291,7 +291,7 @@ private:
                 connection& one = *static_cast<connection*>(it->data);
                 one.server->received(one, bytes);
             });
-        if (++connected_ == connections_.size()) uv_stop(&loop_);
+        uv_stop(&loop_);
     }
     void received(connection& one, ssize_t bytes) {
         if (bytes < 0) {
@@ -315,25 +315,22 @@ private:
 
 class clients {
 public:
-    clients(std::uint16_t port, int connections, bool echo) : left_(echo ? echoes : bulk_size) {
-        const int threads = std::min(connections, 3);
-        for (int i = 0; i < threads; ++i) {
-            std::vector<int> sockets(connections / threads + (i < connections % threads));
-            for (int& one : sockets) {
-                one = socket(AF_INET, SOCK_STREAM, 0);
-                const sockaddr_in address = loopback(port);
-                if (connect(one, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
-                    std::abort();
-            }
-            threads_.emplace_back([=, this] {
-                start_.wait();
-                echo ? exchange(sockets) : pour(sockets);
-                for (const int one : sockets) close(one);
-            });
-        }
+    explicit clients(bool echo) : echo_(echo), left_(echo ? echoes : bulk_size) {}
+
+    void connect(std::uint16_t port) {
+        const int made = socket(AF_INET, SOCK_STREAM, 0);
+        const sockaddr_in address = loopback(port);
+        if (::connect(made, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) std::abort();
+        sockets_[connected_++ % sockets_.size()].push_back(made);
     }
 
-    void start() { start_.count_down(); }
+    void start() {
+        for (std::size_t i = 0; i < std::min(connected_, sockets_.size()); ++i)
+            threads_.emplace_back([this, &sockets = sockets_[i]] {
+                echo_ ? exchange(sockets) : pour(sockets);
+                for (const int one : sockets) close(one);
+            });
+    }
 
 private:
     // One message under way on each connection.
@@ -377,8 +374,10 @@ private:
         close(poll);
     }
 
+    const bool echo_;
+    std::array<std::vector<int>, 3> sockets_; // by thread
+    std::size_t connected_ = 0;
     std::atomic<std::int64_t> left_;
-    std::latch start_{1};
     std::vector<std::jthread> threads_;
 };
 
@@ -390,8 +389,11 @@ void serve(benchmark::State& state, bool echo) {
     for (auto _ : state) {
         Server server(connections, echo);
         const double before = resident_kilobytes();
-        clients load(server.port(), connections, echo);
-        server.accept_all();
+        clients load(echo);
+        for (int i = 0; i < connections; ++i) {
+            load.connect(server.port());
+            server.accept(); // before the next one: listeners differ in how many may wait
+        }
         idle += (resident_kilobytes() - before) / connections;
         const auto begin = std::chrono::steady_clock::now();
         load.start();
