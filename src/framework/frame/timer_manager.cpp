@@ -9,12 +9,13 @@ void timer_manager::set_timer(timeout_handler& timer, std::uint32_t milliseconds
     vorhelm_assert(milliseconds < max_milliseconds);
     kill_timer(timer);
     const std::uint64_t due = platform::tick64() + milliseconds;
+    // Among many of the same length, such as those of receives, the one set last is the last.
     if (spare_) {
         spare_.key() = due;
         spare_.mapped() = &timer;
-        timer.place_ = queue_.insert(std::move(spare_));
+        timer.place_ = queue_.insert(queue_.end(), std::move(spare_));
     } else {
-        timer.place_ = queue_.emplace(due, &timer);
+        timer.place_ = queue_.emplace_hint(queue_.end(), due, &timer);
     }
     timer.armed_ = true;
     timer.interval_ = repeat ? milliseconds : 0;
