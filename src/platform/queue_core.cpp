@@ -4,11 +4,9 @@
 #include "platform/wait.h"
 
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <chrono>
 #include <climits>
-#include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <system_error>
 
@@ -50,29 +48,40 @@ queue_core::queue_core()
 io_request* queue_core::take(std::uint32_t milliseconds) {
     // However fast packets are posted, the sockets get their turn.
     constexpr unsigned longest_row = 128;
-    if (++taken_in_a_row_ >= longest_row) look_after_sockets(0);
+    if (++taken_in_a_row_ >= longest_row) {
+        if (ready_.empty()) find_ready_sockets(0);
+        serve_next_socket();
+    }
     if (io_request* const next = finished_.pop()) return next;
 
     const time_left left(milliseconds);
     while (true) {
+        while (!ready_.empty()) {
+            serve_next_socket();
+            if (io_request* const next = finished_.pop()) return next;
+        }
         const int wait = left.get();
-        if (wait == 0 || finished_.fall_asleep()) look_after_sockets(wait);
+        if (wait == 0 || finished_.fall_asleep()) find_ready_sockets(wait);
         if (io_request* const next = finished_.pop()) return next;
-        if (wait == 0) return nullptr;
+        if (wait == 0 && ready_.empty()) return nullptr;
     }
 }
 
-void queue_core::look_after_sockets(int milliseconds) {
-    std::array<epoll_event, 64> events;
-    const int count = ::epoll_wait(poll_.get(), events.data(), events.size(), milliseconds);
+void queue_core::find_ready_sockets(int milliseconds) {
+    const int count = ::epoll_wait(poll_.get(), events_.data(), events_.size(), milliseconds);
     finished_.wake_up();
+    ready_ = {events_.data(), static_cast<std::size_t>(std::max(0, count))};
+}
+
+void queue_core::serve_next_socket() {
     taken_in_a_row_ = 0;
-    for (int i = 0; i < count; ++i) {
-        if (events[i].data.u64 == woken) continue;
-        // Nothing but sockets is watched, and one that was closed meanwhile is not found.
-        if (const auto found = find_object(handle(events[i].data.u64)))
-            static_cast<socket_object&>(*found).on_ready(events[i].events);
-    }
+    if (ready_.empty()) return;
+    const epoll_event event = ready_.front();
+    ready_ = ready_.subspan(1);
+    if (event.data.u64 == woken) return;
+    // Nothing but sockets is watched, and one that was closed meanwhile is not found.
+    if (const auto found = find_object(handle(event.data.u64)))
+        static_cast<socket_object&>(*found).on_ready(event.events);
 }
 
 void queue_core::finish(io_request& request) {

@@ -4,7 +4,10 @@
 #include "platform/descriptor.h"
 #include "platform/file_transfers.h"
 
+#include <array>
 #include <optional>
+#include <span>
+#include <sys/epoll.h>
 
 namespace platform {
 
@@ -35,12 +38,17 @@ public:
     }
 
 private:
-    void look_after_sockets(int milliseconds);
+    void find_ready_sockets(int milliseconds);
+    void serve_next_socket();
 
     finished_requests finished_;
     unsigned taken_in_a_row_ = 0;
     const unique_descriptor poll_;
     const unique_descriptor wake_; // written when something has come while the taker sleeps
+    // One socket is served after the other, each until it has nothing more to give: what follows on it then
+    // finds its memory still in the processor's cache.
+    std::array<epoll_event, 64> events_;
+    std::span<const epoll_event> ready_; // those of the events that are still to be looked at
     std::optional<file_transfers> files_;
     std::mutex ending_;
     bool ended_ = false;
