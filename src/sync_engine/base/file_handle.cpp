@@ -46,10 +46,11 @@ scoped_handle open_file(const file_path& path, std::uint32_t flags, bool* create
     if (how.disposition == 0) return {};
     scoped_handle file = platform::open_file(path.utf8(), how);
     const std::uint32_t reason = platform::last_error();
-    if (file && flags & (create_if_absent | open_or_create | create_or_replace)) {
-        const bool is_new = !(flags & open_or_create) || reason != platform::already_exists;
-        if (created) *created = is_new;
-        if (is_new && flags & hidden_file) hide_file(path);
+    if (created && file) {
+        if (flags & open_or_create)
+            *created = reason != platform::already_exists;
+        else if (flags & (create_if_absent | create_or_replace))
+            *created = true;
     }
     if (error) *error = file ? open_ok : error_of(reason);
     return file;

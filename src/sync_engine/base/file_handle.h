@@ -28,11 +28,11 @@ enum open_flags : std::uint32_t {
     deny_write = 0x0080,
     deny_delete = 0x4000,
     delete_when_closed = 0x0800,
-    hidden_file = 0x0400, // a new one
 
     // Accepted, without a meaning here.
     overlapped_io = 0x0100,
     temporary_hint = 0x0200,
+    hidden_file = 0x0400,
 };
 
 enum open_error : std::int32_t {

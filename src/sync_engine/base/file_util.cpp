@@ -4,7 +4,6 @@
 #include "platform/error.h"
 #include "platform/file.h"
 #include "platform/volume.h"
-#include "platform/whole_file.h"
 #include "sync_engine/base/file_enumerator.h"
 
 #include <algorithm>
@@ -87,19 +86,6 @@ bool get_creation_time(const file_path& path, time_value& time) {
 
 bool create_directory_tree(const file_path& path) {
     return platform::create_directory_tree(path.utf8());
-}
-
-bool hide_file(const file_path& path) {
-    const std::string name = path.base_name().utf8();
-    if (name.starts_with('.') || !path_exists(path)) return true;
-    const file_path list = path.dir_name().append(u".hidden");
-    const auto known = platform::read_whole_file(list.utf8());
-    if (!known && path_exists(list)) return true; // what cannot be read must not be replaced
-    std::string names = known.value_or("");
-    if (!names.empty() && !names.ends_with('\n')) names += '\n';
-    if (('\n' + names).find('\n' + name + '\n') == names.npos)
-        platform::write_whole_file(list.utf8(), names + name + '\n');
-    return true;
 }
 
 bool shell_delete(const file_path& path, bool recursive) {

@@ -33,9 +33,10 @@ bool get_creation_time(const file_path& path, time_value& time);
 // Makes the folders above it, too. True when the folder is there afterwards.
 bool create_directory_tree(const file_path& path);
 
-// Hides a file or folder from those who browse: by the dot that its name begins with, or else by the list of
-// such names that file managers look for in a folder. True whatever comes of it.
-bool hide_file(const file_path& path);
+// Files are hidden by the dot that their names begin with. All that the engine hides is named so.
+inline bool hide_file(const file_path&) {
+    return true;
+}
 
 // The engine moves, copies and deletes nothing whose path has 260 or more UTF-16 units.
 inline bool is_too_long(const file_path& path) {

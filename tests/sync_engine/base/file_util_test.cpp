@@ -1,6 +1,5 @@
 #include "sync_engine/base/file_util.h"
 
-#include "platform/whole_file.h"
 #include "support/plain_rights.h"
 #include "support/scratch_folder.h"
 #include "support/small_volume.h"
@@ -77,19 +76,6 @@ TEST(file_util, makes_folders_and_those_above) {
     EXPECT_FALSE(create_directory_tree(path(scratch.path("file"))));
     EXPECT_FALSE(create_directory_tree(path(scratch.path("file\\a"))));
     EXPECT_FALSE(create_directory_tree(path("X:\\a")));
-}
-
-TEST(file_util, hides_files_from_those_who_browse) {
-    const scratch_folder scratch;
-    scratch.write("a.txt", "");
-    scratch.write("b.txt", "");
-    scratch.write(".cache", "");
-    const auto list = [&] { return platform::read_whole_file(scratch.path(".hidden")); };
-    EXPECT_TRUE(hide_file(path(scratch.path(".cache"))) && hide_file(path(scratch.path("missing"))));
-    EXPECT_EQ(list(), std::nullopt);
-    scratch.write(".hidden", "the user's");
-    for (const char* name : {"a.txt", "b.txt", "a.txt"}) EXPECT_TRUE(hide_file(path(scratch.path(name))));
-    EXPECT_EQ(list(), "the user's\na.txt\nb.txt\n");
 }
 
 TEST(file_util, deletes_no_more_than_it_is_told) {
