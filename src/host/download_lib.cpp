@@ -26,7 +26,7 @@ enum frame_timer : std::uint32_t { delayed_loads = 1, statistics_save = 2 };
 
 template <class... Notice>
 void CDownloadLib::tell(const Notice&... notice) {
-    unless_memory_is_short([&] { return raise(notice...), S_OK; });
+    unless_memory_is_short([&] { raise(notice...); });
 }
 
 void* CDownloadLib::other_face(const guid& id) {
@@ -72,7 +72,7 @@ HRESULT CDownloadLib::Uninit() {
     if (framework_) framework_->Unload(); // OnFrameStop unloads the plug-ins
     framework_ = {};
     unregister_built_in_services();
-    unless_memory_is_short([&] { return stat_data_->save(), S_OK; }); // or else the store does, at its end
+    unless_memory_is_short([&] { stat_data_->save(); }); // or else the store does, at its end
     life_ = life::stopped;
     platform::write_debug_text("★★★★★ Tiva Safely Unload. 3Q");
     return S_OK;
@@ -174,10 +174,8 @@ HRESULT CDownloadLib::EnumPlugins(IStringArraySetter* names) {
 }
 
 HRESULT CDownloadLib::SetAutoLoadDelay(tagSTRING library, std::int32_t milliseconds) {
-    return unless_memory_is_short([&] {
-        stat_data_->set_int(load_delay_section, std::string(library.view()), milliseconds);
-        return S_OK;
-    });
+    return unless_memory_is_short(
+        [&] { stat_data_->set_int(load_delay_section, library.view(), milliseconds); });
 }
 
 void CDownloadLib::attach_frame(com_ptr<IAsynFrame> frame) {
@@ -202,7 +200,7 @@ HRESULT CDownloadLib::OnFrameStart() {
     global_export_->set_frame(frame_);
     frame_->SetTimer(this, delayed_loads, 1000, true);
     frame_->SetTimer(this, statistics_save, 60'000, true);
-    unless_memory_is_short([&] { return plugins_.load_first(), S_OK; });
+    unless_memory_is_short([&] { plugins_.load_first(); });
     life_ = life::running;
     life_.notify_all();
     return S_OK;
@@ -221,7 +219,6 @@ HRESULT CDownloadLib::OnTimer(std::uint32_t timer_id) {
     return unless_memory_is_short([&] {
         if (timer_id == delayed_loads) plugins_.load_due(platform::tick() - start_tick_);
         if (timer_id == statistics_save) stat_data_->save();
-        return S_OK;
     });
 }
 

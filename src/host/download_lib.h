@@ -25,7 +25,10 @@ class CDownloadLib final : public platform::com_object<IDownloadLib2, IAsynFrame
 public:
     HRESULT Advise(IDownloadLibEvents* sink) override { return CEventsRaiser::Advise(sink); }
     HRESULT Unadvise(IDownloadLibEvents* sink) override { return CEventsRaiser::Unadvise(sink); }
-    HRESULT GetFlags(std::uint32_t* flags) override { return *flags = 0, S_OK; }
+    HRESULT GetFlags(std::uint32_t* flags) override {
+        *flags = 0;
+        return S_OK;
+    }
 
     HRESULT Init(tagSTRING plugins) override;
     HRESULT Uninit() override;

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <new>
 #include <span>
+#include <type_traits>
 
 namespace platform {
 
@@ -81,11 +82,17 @@ struct class_entry {
     HRESULT (*create)(const guid& id, void** out);
 };
 
-// What a method does, when it may need memory: no exception leaves a method.
+// What a method does, when it may need memory: no exception leaves a method. An action without a result of
+// its own gives S_OK.
 template <class Action>
 HRESULT unless_memory_is_short(Action&& action) {
     try {
-        return action();
+        if constexpr (std::is_void_v<decltype(action())>) {
+            action();
+            return S_OK;
+        } else {
+            return action();
+        }
     } catch (const std::bad_alloc&) {
         return E_OUTOFMEMORY;
     }

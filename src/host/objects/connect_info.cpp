@@ -50,7 +50,6 @@ HRESULT CConnectInfo::add(std::int32_t level, std::string_view text, std::int32_
             if (piece.ends_with('\r')) piece.pop_back();
             if (!piece.empty()) lines_.push_back({tag1, tag2, level, std::move(piece)});
         }
-        return S_OK;
     });
 }
 

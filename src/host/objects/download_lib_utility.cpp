@@ -69,7 +69,7 @@ HRESULT CDownloadLibUtility::IsSupportedProtocol(tagSTRING scheme) {
 HRESULT CDownloadLibUtility::GetFileNameFromUrl(IStringSetter* name, tagSTRING url) {
     if (!name || !url.data) return S_FALSE;
     return unless_memory_is_short(
-        [&] { return hand_over(plugin_support::get_file_name_from_url(url.view()), name), S_OK; });
+        [&] { hand_over(plugin_support::get_file_name_from_url(url.view()), name); });
 }
 
 HRESULT CDownloadLibUtility::ParseUrl(tagSTRING url, fixed_url_record* parsed) {
@@ -100,10 +100,7 @@ HRESULT CDownloadLibUtility::BuildUrl(IStringSetter* url, const fixed_url_record
 }
 
 HRESULT CDownloadLibUtility::LoadMessagePool(tagSTRING path) {
-    return unless_memory_is_short([&] {
-        plugin_support::singleton_use<msg_pool>()->set_file(path.view());
-        return S_OK;
-    });
+    return unless_memory_is_short([&] { plugin_support::singleton_use<msg_pool>()->set_file(path.view()); });
 }
 
 } // namespace pindrel

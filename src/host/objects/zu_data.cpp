@@ -74,7 +74,10 @@ HRESULT CZuData::SetInt64(tagSTRING member, std::int64_t value) {
 }
 
 HRESULT CZuData::GetInt64(tagSTRING member, std::int64_t* value) {
-    return get<std::int64_t>(member, value, [&](std::int64_t found) { return *value = found, S_OK; });
+    return get<std::int64_t>(member, value, [&](std::int64_t found) {
+        *value = found;
+        return S_OK;
+    });
 }
 
 HRESULT CZuData::SetString(tagSTRING member, tagSTRING value) {
@@ -126,7 +129,6 @@ HRESULT CZuData::CopyTo(IZuData* target) {
     const HRESULT read = locked([&] {
         members = value_.as<var::dictionary>();
         name = members[name_member].as<std::string>();
-        return S_OK;
     });
     if (failed(read)) return read;
 
@@ -138,7 +140,7 @@ HRESULT CZuData::CopyTo(IZuData* target) {
 }
 
 HRESULT CZuData::Clear() {
-    return locked([&] { return value_ = {}, S_OK; });
+    return locked([&] { value_ = {}; });
 }
 
 } // namespace pindrel

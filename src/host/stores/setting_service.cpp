@@ -21,7 +21,7 @@ STRING_EX as_argument(const std::string& text) {
 // A value that was absent is told as if it had been the same before.
 template <class T, class Given, class Event, class Find, class Set>
 HRESULT CSetting::change(tagSTRING section, tagSTRING key, Given value, Event event, Find&& find, Set&& set) {
-    return act([&] {
+    return platform::unless_memory_is_short([&] {
         const T now(value);
         const scoped_lock guard(lock_);
         const std::optional<T> before = find();

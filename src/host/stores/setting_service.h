@@ -5,6 +5,7 @@
 #include "host/stores/value_service.h"
 #include "interfaces/setting_events.h"
 #include "plugin_support/com/events_raiser.h"
+#include "plugin_support/com/singleton.h"
 
 namespace pindrel {
 

@@ -7,6 +7,7 @@
 #include "host/stores/value_service.h"
 #include "interfaces/peer_conf.h"
 #include "interfaces/stat_dat_encrypt.h"
+#include "plugin_support/com/singleton.h"
 
 namespace pindrel {
 

@@ -3,7 +3,6 @@
 #include "host/stores/value_store.h"
 #include "interfaces/setting.h"
 #include "platform/com_object.h"
-#include "plugin_support/com/singleton.h"
 #include "plugin_support/com/string_setter.h"
 
 namespace pindrel {
@@ -13,19 +12,21 @@ template <class... Interfaces>
 class value_service : public platform::com_object<Interfaces...> {
 public:
     HRESULT SetInt64(tagSTRING section, tagSTRING key, std::int64_t value) override {
-        return act([&] { values().set_int64(section.view(), key.view(), value); });
+        return platform::unless_memory_is_short(
+            [&] { values().set_int64(section.view(), key.view(), value); });
     }
     HRESULT GetInt64(tagSTRING section, tagSTRING key, std::int64_t* value) override {
         return give(value, [&] { return values().find_int64(section.view(), key.view()); });
     }
     HRESULT SetInt(tagSTRING section, tagSTRING key, std::int32_t value) override {
-        return act([&] { values().set_int(section.view(), key.view(), value); });
+        return platform::unless_memory_is_short([&] { values().set_int(section.view(), key.view(), value); });
     }
     HRESULT GetInt(tagSTRING section, tagSTRING key, std::int32_t* value) override {
         return give(value, [&] { return values().find_int(section.view(), key.view()); });
     }
     HRESULT SetString(tagSTRING section, tagSTRING key, tagSTRING value) override {
-        return act([&] { values().set_string(section.view(), key.view(), value.view()); });
+        return platform::unless_memory_is_short(
+            [&] { values().set_string(section.view(), key.view(), value.view()); });
     }
     HRESULT GetString(tagSTRING section, tagSTRING key, IStringSetter* value) override {
         std::string text;
@@ -37,10 +38,6 @@ public:
 protected:
     virtual value_store& values() = 0;
 
-    template <class Action>
-    static HRESULT act(Action&& action) {
-        return platform::unless_memory_is_short([&] { return action(), S_OK; });
-    }
     template <class T, class Find>
     static HRESULT give(T* out, Find&& find) {
         return platform::unless_memory_is_short([&] {

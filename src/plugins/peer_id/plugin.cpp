@@ -23,7 +23,8 @@ class CDownloadLibPeerId final : public platform::com_object<IDownloadLibPeerId>
 public:
     HRESULT GetPeerId(IStringSetter* id) override {
         if (!id) return E_INVALIDARG;
-        return plugin_support::hand_over(builder_->id(), id), S_OK;
+        plugin_support::hand_over(builder_->id(), id);
+        return S_OK;
     }
 
 private:
@@ -64,7 +65,8 @@ public:
 
     HRESULT Unload() override {
         plugin_support::module_host->UnregisterObject(IDownloadLibPeerId::iid);
-        return end(), S_OK;
+        end();
+        return S_OK;
     }
 
 private:
