@@ -4,7 +4,7 @@
 // An answer begins with a result: 0 for success. The fields behind it are there for success only.
 #pragma once
 
-#include "sync_engine/session/ssr_commands.h"
+#include "sync_engine/session/ssr_request.h"
 
 namespace halvesta {
 

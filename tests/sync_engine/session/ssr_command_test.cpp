@@ -1,4 +1,4 @@
-#include "sync_engine/session/ssr_commands.h"
+#include "sync_engine/session/ssr_request.h"
 
 #include "plugin_support/base/hex.h"
 #include "sync_engine/session/gzip.h"
