@@ -1,8 +1,8 @@
 #include "host/download_lib.h"
 
-#include "host/language_service.h"
 #include "host/objects/connect_info.h"
 #include "host/objects/download_lib_utility.h"
+#include "host/objects/language_service.h"
 #include "host/objects/zu_data.h"
 #include "host/user_limits.h"
 #include "interfaces/speed_limit.h"
@@ -79,7 +79,7 @@ HRESULT CDownloadLib::Uninit() {
 }
 
 void CDownloadLib::register_built_in_services() {
-    const auto language = make_object<language_service>();
+    const auto language = make_object<CLanguageService>();
     RegisterObject(ILanguageService::iid, language.get());
     charset_analyser::instance().set_mlang(language.get());
     message_pool_.emplace();

@@ -6,7 +6,7 @@
 
 namespace pindrel {
 
-class language_service final : public platform::com_object<ILanguageService> {
+class CLanguageService final : public platform::com_object<ILanguageService> {
 public:
     HRESULT DetectInputCodepage(tagSTRING text, std::uint32_t* code_page) override {
         const std::uint32_t detected = platform::detect_code_page(text.view());
