@@ -1,5 +1,6 @@
 #include "host/objects/bencoding.h"
 
+#include <algorithm>
 #include <charconv>
 
 namespace pindrel::bencoding {

@@ -42,7 +42,7 @@ constexpr proxy_kind kinds[] = {
     {"http=", HTTP_PROXY, &system_proxy::http},
     {"socks=", SOCKS5_PROXY, &system_proxy::socks},
     {"https=", HTTP_PROXY, &system_proxy::https},
-    {"gopher=", NO_PROXY, nullptr},
+    {"gopher=", NO_PROXY, nullptr}, // of no use here, but no lone proxy either
 };
 
 } // namespace

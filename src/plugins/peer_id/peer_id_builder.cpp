@@ -9,6 +9,7 @@
 #include "plugins/peer_id/peer_id.h"
 
 #include <random>
+#include <vector>
 
 namespace sibbet {
 namespace {
@@ -46,7 +47,7 @@ std::string install_id() {
 
 } // namespace
 
-std::string peer_id_builder::build(std::uint32_t product_flags) const {
+std::string peer_id_builder::build(std::uint32_t product_flags) {
     if (product_flags == 0)
         product_flags = static_cast<std::uint32_t>(plugin_support::module_setting.get_product_flag());
     return assemble_peer_id(machine_address(), install_id(), product_flags);

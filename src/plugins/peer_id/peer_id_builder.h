@@ -12,7 +12,7 @@ public:
     const std::string& id() const { return id_; }
 
     // A fresh one; without flags, for those in the settings.
-    std::string build(std::uint32_t product_flags = 0) const;
+    static std::string build(std::uint32_t product_flags = 0);
 
 private:
     const std::string id_ = build();

@@ -17,8 +17,6 @@ using platform::unless_memory_is_short;
 constexpr guid CLSID_DownloadLibPlugin = "{B86C153E-836B-489B-A333-930A7F22A1D4}"_guid;
 constexpr guid CLSID_ZuPeerId = "{5D72952F-2B8B-41BA-835F-464346928269}"_guid;
 
-using builder_use = plugin_support::singleton_use<peer_id_builder>;
-
 class CDownloadLibPeerId final : public platform::com_object<IDownloadLibPeerId> {
 public:
     HRESULT GetPeerId(IStringSetter* id) override {
@@ -28,7 +26,7 @@ public:
     }
 
 private:
-    const builder_use builder_;
+    const plugin_support::singleton_use<peer_id_builder> builder_;
 };
 
 class CZuPeerId final : public platform::com_object<IZuPeerId> {
@@ -36,7 +34,7 @@ public:
     HRESULT GetPeerId(std::uint32_t product_flags, char* buffer, std::uint32_t* length) override {
         if (!buffer || !length) return E_INVALIDARG;
         return unless_memory_is_short([&] {
-            const std::string id = builder_use()->build(product_flags);
+            const std::string id = peer_id_builder::build(product_flags);
             if (*length < id.size()) return buffer_too_small;
             std::ranges::copy(id, buffer);
             *length = static_cast<std::uint32_t>(id.size());

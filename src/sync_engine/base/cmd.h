@@ -24,7 +24,7 @@ class cmd {
 public:
     virtual ~cmd() = default;
 
-    // What the command takes while it is plain. Twice as much and 42 bytes hold it in every form.
+    // Without compression and encryption. A buffer of twice that and 42 bytes holds the command in any form.
     virtual std::size_t encoded_length() const = 0;
     // Returns how much of the buffer was filled.
     virtual std::size_t encode(void* buffer, std::size_t capacity) const = 0;

@@ -44,8 +44,8 @@ enum open_error : std::int32_t {
     open_access_denied = -5,
 };
 
-// `created` tells whether the file is a new one. It is written only for flags that can make one; nothing is
-// written without any flag of the first kind.
+// `created` tells whether the file is a new one; it is written only when the flags could make one. Without
+// one of the first flags nothing is opened, and neither result is written.
 scoped_handle open_file(const file_path& path, std::uint32_t flags, bool* created = nullptr,
                         std::int32_t* error = nullptr);
 inline bool close_file(platform::handle file) {

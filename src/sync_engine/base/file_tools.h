@@ -45,14 +45,14 @@ std::uint64_t compute_files_size(const file_path& folder, std::u16string_view pa
 inline constexpr std::int32_t folder_not_empty = -3008;
 bool delete_empty_directory(const file_path& folder, std::int32_t& code);
 
-// New and empty, under names that nobody else uses.
-bool get_temp_dir(file_path& folder);
+// Makes new and empty ones, under names that nobody else uses.
 bool create_temp_file_in_dir(const file_path& folder, file_path& file);
 bool create_temp_dir_in_dir(const file_path& folder, std::u16string_view prefix, file_path& created);
 bool create_temp_file(file_path& file); // holds the temporary folder when only the file cannot be made
 bool create_new_temp_dir(std::u16string_view prefix, file_path& created);
 
-// Where the engine's data lie: this user's, or those of all.
+// Where the system keeps temporary files, and where the engine's data lie: this user's, or those of all.
+bool get_temp_dir(file_path& folder);
 bool get_data_folder(file_path& folder, bool per_user);
 
 } // namespace halvesta::file_util

@@ -8,7 +8,7 @@ namespace {
 template <class Char>
 void split(std::basic_string_view<Char> text, std::basic_string_view<Char> separator, bool trimmed,
            std::vector<std::basic_string<Char>>& out) {
-    if (separator.empty()) platform::fail("A text is split at something");
+    if (separator.empty()) platform::fail("A text cannot be split at nothing");
     for (;;) {
         const std::size_t end = text.find(separator);
         std::basic_string<Char>& piece = out.emplace_back(text.substr(0, end));

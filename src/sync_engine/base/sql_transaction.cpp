@@ -5,12 +5,12 @@
 namespace halvesta {
 namespace {
 
-constexpr std::string_view rollback = "ROLLBACK";
+constexpr const char* rollback = "ROLLBACK";
 
 } // namespace
 
 SQLTransaction::~SQLTransaction() {
-    if (begun_) SQLTransaction::End(rollback.data());
+    if (begun_) SQLTransaction::End(rollback);
 }
 
 int SQLTransaction::Begin(const char* statement) {
@@ -33,7 +33,7 @@ SQLNestedTransaction::SQLNestedTransaction(SQLNestedTransactionSite& site)
 }
 
 SQLNestedTransaction::~SQLNestedTransaction() {
-    if (begun_) SQLNestedTransaction::End(rollback.data());
+    if (begun_) SQLNestedTransaction::End(rollback);
     if (is_outermost()) site_.outermost_ = nullptr;
 }
 
@@ -51,13 +51,13 @@ int SQLNestedTransaction::Begin(const char* statement) {
 
 int SQLNestedTransaction::End(const char* statement) {
     if (!begun_ || !database_) return SQLITE_ERROR;
-    const bool rolls_back = statement == rollback;
+    const bool rolls_back = std::string_view(statement) == rollback;
     if (!is_outermost()) {
         if (rolls_back) site_.outermost_->poisoned_ = true;
         begun_ = false;
         return SQLITE_OK;
     }
-    const int code = SQLTransaction::End(poisoned_ ? rollback.data() : statement);
+    const int code = SQLTransaction::End(poisoned_ ? rollback : statement);
     if (poisoned_ || rolls_back) {
         begun_ = false;
         site_.OnRollback();

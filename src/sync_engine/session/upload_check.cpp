@@ -2,7 +2,8 @@
 
 namespace halvesta {
 
-// A chunk and a file in an answer: not in the order of the question, and with fields of their own.
+// A chunk and a file in an answer: not in the order of the question, and with fields of their own. The
+// templates of fields.h would not find these in a nameless namespace.
 static void read_field(byte_stream& in, block_base& chunk) {
     std::uint32_t offset;
     read_fields(in, chunk.index, chunk.hash, offset);

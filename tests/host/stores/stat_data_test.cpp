@@ -5,7 +5,6 @@
 #include "support/scratch_folder.h"
 #include "support/small_volume.h"
 
-#include <algorithm>
 #include <gmock/gmock.h>
 #include <random>
 #include <sys/mman.h>

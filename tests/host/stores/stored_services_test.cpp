@@ -1,7 +1,6 @@
 #include "host/stores/stored_services.h"
 
 #include "platform/directory.h"
-#include "platform/file.h"
 #include "plugin_support/base/folders.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"

@@ -67,7 +67,7 @@ TEST(peer_id, stays_the_same_from_start_to_start) {
     EXPECT_EQ(id.substr(12, 3), platform::read_profile(file, "setupparams", "productid"));
     EXPECT_NE(id.substr(12, 3), "KLM");
     EXPECT_EQ(peer_id_builder().id(), id);
-    EXPECT_EQ(peer_id_builder().build(0x80), id.substr(0, 15) + 'A');
+    EXPECT_EQ(peer_id_builder::build(0x80), id.substr(0, 15) + 'A');
 
     platform::write_profile(file, "setupparams", "productid", "AB");
     EXPECT_EQ(peer_id_builder().id(), "0000000000000000");
