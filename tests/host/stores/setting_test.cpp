@@ -1,7 +1,6 @@
 #include "host/stores/setting_service.h"
 
-#include "framework/started_frame.h"
-#include "platform/module.h"
+#include "framework/loaded_frame.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
 #include "support/scratch_folder.h"
@@ -81,9 +80,7 @@ struct change_log : platform::com_object<ISettingEvents> {
 };
 
 TEST(setting, tells_changes_of_the_environment_on_the_frame_thread) {
-    const platform::unique_handle library = platform::load_library("framework.dll");
-    framework::started_frame frame(framework::make_frame(
-        *platform::find_function<decltype(DllGetClassObject)>(library.get(), "DllGetClassObject")));
+    framework::loaded_frame frame;
     const auto service = platform::make_object<CSetting>();
     const auto log = platform::make_object<change_log>(frame.frame.get());
     EXPECT_EQ(service->Advise(log.get()), S_OK);

@@ -1,6 +1,5 @@
 #include "interfaces/download_lib.h"
 #include "interfaces/download_lib_peer_id.h"
-#include "platform/module.h"
 #include "plugin_support/com/module.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
@@ -9,13 +8,9 @@
 
 namespace {
 
-using plugin_support::create_instance_from_module;
-
 TEST(plugin, offers_the_id_while_it_is_loaded) {
-    const platform::unique_handle library = platform::load_library("Pindrel.dll");
-    com_ptr<IDownloadLib> host;
-    ASSERT_TRUE(
-        create_instance_from_module(library.get(), CLSID_DownloadLib, IDownloadLib::iid, host.out_void()));
+    const plugin_support::module_object<IDownloadLib> host("Pindrel.dll", CLSID_DownloadLib);
+    ASSERT_TRUE(host);
     ASSERT_EQ(host->Init(plugin_support::STRING_EX("Sibbet.dll;{B86C153E-836B-489B-A333-930A7F22A1D4}")),
               S_OK);
     std::string id;
@@ -35,8 +30,8 @@ TEST(plugin, makes_ids_for_other_products) {
     const platform::unique_handle library = platform::load_library("Sibbet.dll");
     {
         com_ptr<IZuPeerId> maker;
-        ASSERT_TRUE(create_instance_from_module(library.get(), "{5D72952F-2B8B-41BA-835F-464346928269}"_guid,
-                                                IZuPeerId::iid, maker.out_void()));
+        ASSERT_TRUE(plugin_support::create_instance_from_module(
+            library.get(), "{5D72952F-2B8B-41BA-835F-464346928269}"_guid, IZuPeerId::iid, maker.out_void()));
         char id[16] = {};
         std::uint32_t length = 15;
         EXPECT_EQ(maker->GetPeerId(0x80, id, &length), IZuPeerId::buffer_too_small);

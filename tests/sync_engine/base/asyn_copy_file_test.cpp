@@ -1,8 +1,9 @@
 #include "sync_engine/base/asyn_copy_file.h"
 
+#include "framework/loaded_frame.h"
 #include "support/scratch_folder.h"
-#include "sync_engine/loaded_frame.h"
 
+#include <algorithm>
 #include <future>
 #include <thread>
 
@@ -44,7 +45,7 @@ protected:
     bool exists(const char* name) const { return fs::exists(scratch_.native() / name); }
 
     const scratch_folder scratch_;
-    loaded_frame frame_;
+    framework::loaded_frame frame_;
     std::optional<CAsynCopyFile> copier_{std::in_place, frame_.frame};
 };
 

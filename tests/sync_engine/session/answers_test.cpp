@@ -33,13 +33,6 @@ Answer decode(std::uint8_t code, const std::string& body) {
 
 const std::string total = "\0\0\x01\0\0\0\0\0"s, used = "\0\0\0\0\0\0\0\x05"s;
 
-TEST(commands, have_the_names_of_their_classes) {
-    EXPECT_EQ(cmd_halvesta_login().name(), "cmd_halvesta_login");
-    EXPECT_EQ(cmd_halvesta_upload_in_sec_resp().name(), "cmd_halvesta_upload_in_sec_resp");
-    EXPECT_EQ(cmd_halvesta_svr_notify_update().name(), "cmd_halvesta_svr_notify_update");
-    EXPECT_EQ(cmd_halvesta_svr_notify_update_resp().name(), "cmd_halvesta_svr_notify_update"); // its answer
-}
-
 TEST(answers, open_a_session) {
     const auto token = decode<cmd_halvesta_getstring_resp>(101, "\0\0\0\0\0\x02zz\x01\0\0\0\0\0\0\x02"s);
     EXPECT_EQ(token.token, "zz");

@@ -1,5 +1,6 @@
 // The commands against a service that was written without this codec.
 #include "plugin_support/crypto/digest.h"
+#include "support/failure_of.h"
 #include "support/storage_service.h"
 #include "sync_engine/base/numbers.h"
 #include "sync_engine/session/change_commands.h"
@@ -129,12 +130,7 @@ INSTANTIATE_TEST_SUITE_P(transports, service, testing::Bool(),
 TEST_P(service, lets_users_in_and_nobody_else) {
     register_account("anna", "secret");
     EXPECT_EQ(get_token("nobody", "secret").result, 10211);
-    try {
-        get_token("anna", "wrong");
-        FAIL();
-    } catch (const std::exception& error) {
-        EXPECT_STREQ(error.what(), "crc check err!");
-    }
+    EXPECT_EQ(failure_of([&] { get_token("anna", "wrong"); }), "crc check err!");
 
     const auto session = log_in("anna", "secret");
     EXPECT_EQ(session.result, 0);

@@ -1,7 +1,9 @@
 #include "sync_engine/session/ssr_request.h"
 
 #include "plugin_support/base/hex.h"
+#include "support/failure_of.h"
 #include "sync_engine/session/gzip.h"
+#include "sync_engine/session/upload_check.h"
 
 #include <gtest/gtest.h>
 #include <random>
@@ -49,12 +51,8 @@ protected:
         received.decode(bytes.data(), bytes.size());
         return received.text;
     }
-    static std::string failure(const std::string& bytes) {
-        try {
-            return "decoded: " + decode(bytes);
-        } catch (const std::exception& error) {
-            return error.what();
-        }
+    static std::string refusal(const std::string& bytes) {
+        return failure_of([&] { decode(bytes); });
     }
 };
 
@@ -127,21 +125,21 @@ TEST_F(framing, refuses_what_does_not_fit_its_format) {
         bytes[at] = to;
         return bytes;
     };
-    EXPECT_EQ(failure(changed(plain, 0, 'h')), "decoded: text"); // any magic will do
-    EXPECT_EQ(failure(plain.substr(0, 38)), "decode buff size error!");
-    EXPECT_EQ(failure(changed(plain, 1, 8)), "cmd name is not match!");
-    EXPECT_EQ(failure(plain + "x"), "len not enough!");
-    EXPECT_EQ(failure(changed(plain, 42, 9)),
+    EXPECT_EQ(decode(changed(plain, 0, 'h')), "text"); // any magic will do
+    EXPECT_EQ(refusal(plain.substr(0, 38)), "decode buff size error!");
+    EXPECT_EQ(refusal(changed(plain, 1, 8)), "cmd name is not match!");
+    EXPECT_EQ(refusal(plain + "x"), "len not enough!");
+    EXPECT_EQ(refusal(changed(plain, 42, 9)),
               "string length [9] is greater than buffer size[4]! it's illegal!");
-    EXPECT_EQ(failure(changed(sealed, 50, 'x')), "crc check err!");
-    EXPECT_EQ(failure(changed(sealed, 42, 17)), "unencrypt_len err!");
-    EXPECT_EQ(failure(changed(sealed.substr(0, 62), 38, 23)), "decrypt err!");
-    EXPECT_EQ(failure(changed(packed, 49, '\xFF')), "uncompress err!");
+    EXPECT_EQ(refusal(changed(sealed, 50, 'x')), "crc check err!");
+    EXPECT_EQ(refusal(changed(sealed, 42, 17)), "unencrypt_len err!");
+    EXPECT_EQ(refusal(changed(sealed.substr(0, 62), 38, 23)), "decrypt err!");
+    EXPECT_EQ(refusal(changed(packed, 49, '\xFF')), "uncompress err!");
 
     set_session_key("another password");
-    EXPECT_EQ(failure(sealed), "crc check err!"); // by which callers know a wrong password
+    EXPECT_EQ(refusal(sealed), "crc check err!"); // by which callers know a wrong password
     set_session_key("");
-    EXPECT_EQ(failure(sealed), "decrypt key.size() err!");
+    EXPECT_EQ(refusal(sealed), "decrypt key.size() err!");
     EXPECT_THROW(encode<ssr_command::encrypted>("text"), std::exception);
     this_client.peer_id = "short";
     EXPECT_THROW(encode<ssr_command::plain>("text"), std::exception);
@@ -157,6 +155,13 @@ TEST_F(framing, writes_nothing_past_its_buffer) {
         std::string short_buffer(room, '\0');
         EXPECT_THROW(asked.encode(short_buffer.data(), room), std::exception);
     }
+}
+
+TEST(ssr_command, has_the_name_of_its_class) {
+    EXPECT_EQ(cmd_halvesta_login().name(), "cmd_halvesta_login");
+    EXPECT_EQ(cmd_halvesta_upload_in_sec_resp().name(), "cmd_halvesta_upload_in_sec_resp");
+    EXPECT_EQ(cmd_halvesta_svr_notify_update().name(), "cmd_halvesta_svr_notify_update");
+    EXPECT_EQ(cmd_halvesta_svr_notify_update_resp().name(), "cmd_halvesta_svr_notify_update"); // its answer
 }
 
 // A few hundred kilobytes that claim to be more than the limit.

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "framework/started_frame.h"
+#include "platform/module.h"
+
+namespace framework {
+
+struct loaded_framework {
+    const platform::unique_handle library = platform::load_library("framework.dll");
+};
+
+// A running frame of the framework's library, as plug-ins meet it. The library is there for as long as the
+// frame.
+class loaded_frame : loaded_framework, public started_frame {
+public:
+    loaded_frame()
+        : started_frame(make_frame(
+              *platform::find_function<decltype(DllGetClassObject)>(library.get(), "DllGetClassObject"))) {}
+};
+
+} // namespace framework
