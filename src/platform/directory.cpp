@@ -10,6 +10,7 @@
 #include "platform/share_table.h"
 #include "platform/text.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/stat.h>

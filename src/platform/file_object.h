@@ -2,7 +2,6 @@
 #pragma once
 
 #include "platform/descriptor.h"
-#include "platform/error.h"
 #include "platform/file.h"
 #include "platform/host_path.h"
 #include "platform/object_table.h"

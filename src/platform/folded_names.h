@@ -1,7 +1,6 @@
 // Names on the disk, found without regard to the case of A to Z. For this layer's own sources only.
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>

@@ -1,11 +1,10 @@
 #include "platform/host_path.h"
 
 #include "platform/errno_table.h"
-#include "platform/error.h"
 #include "platform/file_status.h"
 #include "platform/folded_names.h"
-#include "platform/text.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 

@@ -3,6 +3,7 @@
 #include "platform/descriptor.h"
 #include "platform/errno_table.h"
 #include "platform/error.h"
+#include "platform/file.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,7 +1,6 @@
 // Who has which file open, and what they let others do with it meanwhile. For this layer's own sources only.
 #pragma once
 
-#include "platform/file.h"
 #include "platform/file_id.h"
 
 #include <functional>

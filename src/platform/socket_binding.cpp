@@ -2,7 +2,6 @@
 
 #include "platform/descriptor.h"
 #include "platform/errno_table.h"
-#include "platform/error.h"
 #include "platform/socket_object.h"
 #include "platform/wait.h"
 

@@ -14,7 +14,6 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <memory>
-#include <sstream>
 
 namespace {
 

@@ -1,7 +1,6 @@
 #include "platform/profile.h"
 
 #include "platform/error.h"
-#include "platform/text.h"
 #include "support/scratch_folder.h"
 
 #include <gmock/gmock.h>

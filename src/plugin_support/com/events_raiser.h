@@ -4,7 +4,6 @@
 #include "plugin_support/com/lock.h"
 
 #include <algorithm>
-#include <functional>
 #include <new>
 #include <vector>
 

@@ -5,7 +5,6 @@
 #include <array>
 #include <cstdio>
 #include <cstring>
-#include <optional>
 
 namespace plugin_support {
 namespace {

@@ -1,6 +1,6 @@
 #include "plugin_support/com/module.h"
 
-#include "../../platform/islands/counter.h"
+#include "platform/islands/counter.h"
 #include "platform/module.h"
 #include "plugin_support/com/guid_text.h"
 

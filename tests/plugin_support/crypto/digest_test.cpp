@@ -6,7 +6,6 @@
 #include <array>
 #include <gtest/gtest.h>
 #include <string>
-#include <string_view>
 
 namespace plugin_support {
 namespace {
