@@ -2,6 +2,8 @@
 
 #include "interfaces/asyn_io_device.h"
 
+// A file on the disk. It is opened with the numbers of platform/file.h. ReadScatter and WriteGather move the
+// pages of an IAsynFileScatterOperation.
 struct IAsynFile : IAsynIoDevice {
     static constexpr guid iid = "{6B4BA849-DD57-4590-93BD-EF84AE97C193}"_guid;
 

@@ -10,6 +10,8 @@ struct IAsynUdpSocket : IAsynIoDevice {
     virtual HRESULT GetLocalAddress(std::uint32_t* address, std::uint16_t* port) = 0;
 };
 
+// The same, bound to one address of the machine. The operation tells how that ended, since a SOCKS5 proxy may
+// have to be asked for it.
 struct IAsynUdpSocket2 : IAsynIoDevice {
     static constexpr guid iid = "{3CB9675F-E70D-4C01-BAD9-E1A150E1839E}"_guid;
 

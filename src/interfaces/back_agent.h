@@ -21,6 +21,6 @@ struct IBackAgent : IUnknown {
     virtual HRESULT Reserved10(std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t) = 0; // E_NOTIMPL
     // 1 or 0; the list is in lower case.
     virtual HRESULT IsListedExtension(std::uint32_t length, const char* extension) = 0;
-    virtual HRESULT Reserved12(std::int32_t value) = 0; // E_NOTIMPL, which IGlobalExportObject passes on
+    virtual HRESULT Reserved12(std::int32_t value) = 0; // E_NOTIMPL; IGlobalExportObject calls it
     virtual HRESULT Reserved13() = 0;                   // E_NOTIMPL
 };

@@ -53,6 +53,7 @@ public:
     template <class U>
     com_ptr<U> as() const {
         com_ptr<U> face;
+        // A call that failed may have left anything there, but no reference.
         if (object_ && failed(object_->QueryInterface(U::iid, face.out_void()))) face.detach();
         return face;
     }

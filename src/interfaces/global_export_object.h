@@ -9,5 +9,5 @@ struct IGlobalExportObject : IUnknown {
     virtual HRESULT SetDownloadSpeedLimit(std::uint32_t limit) = 0;
     virtual HRESULT ClearDownloadSpeedLimit() = 0;
     virtual HRESULT SetUploadSpeedLimit(std::uint32_t ignored, std::uint32_t limit) = 0;
-    virtual HRESULT CallBackAgent(std::int32_t value) = 0;
+    virtual HRESULT CallBackAgent(std::int32_t value) = 0; // calls IBackAgent::Reserved12
 };

@@ -15,7 +15,7 @@ struct ISettingRoot : IUnknown {
     virtual HRESULT GetString(tagSTRING section, tagSTRING key, IStringSetter* value) = 0;
 };
 
-// The settings of this run. GetInt answers 0 or 1.
+// The settings of this run. Their GetInt is for switches: it gives 0 or 1. Numbers are read with GetInt64.
 struct ISetting : ISettingRoot {
     static constexpr guid iid = "{30A29138-545F-4CFA-BC75-94352DA5A566}"_guid;
 

@@ -10,6 +10,8 @@ struct ISpeedLimit : IUnknown {
 
     virtual HRESULT SetLimit(std::uint32_t limit) = 0;
     virtual HRESULT GetLimit(std::uint32_t* limit) = 0;
+    // Grants as many bytes as may be moved now. When there are none, `wait` is how many milliseconds to wait
+    // before asking again.
     virtual HRESULT Request(std::uint32_t wanted, std::uint32_t* granted, std::uint32_t* wait) = 0;
     virtual HRESULT AddBytes(std::uint32_t bytes) = 0;
     virtual HRESULT GetSpeed(std::uint32_t* speed) = 0;

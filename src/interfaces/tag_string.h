@@ -1,10 +1,12 @@
-// The only forms in which text crosses an interface.
+// Texts as they go into a method. Some methods take length and pointer apart; texts come back through an
+// IStringSetter.
 #pragma once
 
 #include <cstdint>
 #include <string_view>
 
-// A text that the caller owns: not terminated, and never a null pointer, also when it is empty.
+// A text that the caller owns. It is not terminated. The pointer is never null, also when the text is empty;
+// only an empty text in a list may come without one.
 struct tagSTRING {
     std::uint32_t length = 0;
     const char* data = "";
