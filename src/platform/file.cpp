@@ -18,16 +18,6 @@ bool empties_file(std::uint32_t disposition) {
     return disposition == create_always || disposition == truncate_existing;
 }
 
-bool wants_to_write(const open_options& how) {
-    return how.access & (access_write | access_write_data);
-}
-
-int open_flags(const open_options& how) {
-    const bool reads = how.access & (access_read | access_read_data);
-    const int mode = !wants_to_write(how) ? O_RDONLY : reads ? O_RDWR : O_WRONLY;
-    return mode | O_NONBLOCK | O_NOCTTY | O_CLOEXEC; // whatever it is, opening it must not hang
-}
-
 // Pipes and devices could hang whoever reads them.
 std::uint32_t check_kind(int file, const open_options& how) {
     struct stat status;
@@ -47,10 +37,12 @@ std::uint32_t open_at(const host_path& place, const open_options& how, file_obje
     const bool makes = !place.exists();
     if (makes && !makes_file(how.disposition)) return file_not_found;
     if (!makes && how.disposition == create_new) return file_exists;
-    int flags = open_flags(how) | (makes ? O_CREAT | O_EXCL : 0);
+    // Whatever it is, opening it must not hang.
+    int flags = access_mode(how.access) | O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
+    if (makes) flags |= O_CREAT | O_EXCL;
     if (how.flags & flag_open_directories && S_ISDIR(place.status().stx_mode)) {
         // Linux opens no folder for writing, but it can tell whether one may write there.
-        if (wants_to_write(how) && faccessat(place.folder(), place.name(), W_OK, AT_EACCESS) != 0)
+        if (how.access & any_write_access && faccessat(place.folder(), place.name(), W_OK, AT_EACCESS) != 0)
             return file_error(errno);
         flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
     }

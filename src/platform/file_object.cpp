@@ -18,13 +18,10 @@
 namespace platform {
 namespace {
 
-constexpr std::uint32_t reads = access_read | access_read_data;
-constexpr std::uint32_t writes = access_write | access_write_data;
-
 file_use use_of(const open_options& how) {
     file_use use{.does = 0, .allows = how.share};
-    if (how.access & reads) use.does |= share_read;
-    if (how.access & writes) use.does |= share_write;
+    if (how.access & any_read_access) use.does |= share_read;
+    if (how.access & any_write_access) use.does |= share_write;
     if (how.flags & flag_delete_on_close) use.does |= share_delete;
     if (use.does == 0) use.allows = share_all; // who only looks at attributes is in nobody's way
     return use;
@@ -36,8 +33,8 @@ std::string link_to(int file) {
 
 // The file a second time, past the system's cache. Not every file system can do that.
 unique_descriptor open_direct(int file, std::uint32_t access) {
-    const int mode = !(access & writes) ? O_RDONLY : access & reads ? O_RDWR : O_WRONLY;
-    return unique_descriptor(::open(link_to(file).c_str(), mode | O_DIRECT | O_DSYNC | O_CLOEXEC));
+    const int flags = access_mode(access) | O_DIRECT | O_DSYNC | O_CLOEXEC;
+    return unique_descriptor(::open(link_to(file).c_str(), flags));
 }
 
 // Under the name that the file has now: it may have been moved since it was opened.
@@ -113,13 +110,18 @@ std::uint32_t set_length(int file, std::uint64_t wanted) {
 
 } // namespace
 
+int access_mode(std::uint32_t access) {
+    if (!(access & any_write_access)) return O_RDONLY;
+    return access & any_read_access ? O_RDWR : O_WRONLY;
+}
+
 std::uint32_t file_object::open(unique_descriptor&& file, const open_options& how) {
     if (const std::uint32_t error = claim_.take(file.get(), use_of(how))) return error;
     file_ = std::move(file);
     access_ = how.access;
     delete_on_close_ = how.flags & flag_delete_on_close;
     write_through_ = how.flags & (flag_unbuffered | flag_write_through);
-    if (how.flags & flag_unbuffered && access_ & (reads | writes))
+    if (how.flags & flag_unbuffered && access_ & (any_read_access | any_write_access))
         direct_ = open_direct(file_.get(), access_);
     return no_error;
 }
@@ -142,7 +144,7 @@ std::unique_lock<std::shared_mutex> file_object::wait_for_transfers() {
 }
 
 transfer_result file_object::read(std::uint64_t position, const page_list& memory) {
-    if (!(access_ & reads)) return {access_denied, 0};
+    if (!(access_ & any_read_access)) return {access_denied, 0};
     const auto running = join_transfers();
     if (closed_) return {operation_aborted, 0};
     const transfer_result result = move_all(position, memory, [&](const iovec* parts, int count, off_t at) {
@@ -157,7 +159,7 @@ transfer_result file_object::read(std::uint64_t position, const page_list& memor
 }
 
 transfer_result file_object::write(std::uint64_t position, const page_list& memory) {
-    if (!(access_ & writes)) return {access_denied, 0};
+    if (!(access_ & any_write_access)) return {access_denied, 0};
     // What lies between the end and the position is growth like any other.
     if (const std::uint32_t error = reserve_gap(position)) return {error, 0};
     const auto running = join_transfers();
@@ -184,7 +186,7 @@ std::uint32_t file_object::flush() {
 }
 
 std::uint32_t file_object::resize(std::uint64_t size) {
-    if (!(access_ & writes)) return access_denied;
+    if (!(access_ & any_write_access)) return access_denied;
     const auto alone = wait_for_transfers();
     return closed_ ? operation_aborted : set_length(file_.get(), size);
 }

@@ -12,6 +12,13 @@
 
 namespace platform {
 
+// The bits of file_access that let one read a file's content, and those that let one write it.
+inline constexpr std::uint32_t any_read_access = access_read | access_read_data;
+inline constexpr std::uint32_t any_write_access = access_write | access_write_data;
+
+// O_RDONLY, O_WRONLY or O_RDWR.
+int access_mode(std::uint32_t access);
+
 // How a transfer ended. The bytes that were moved before an error count.
 struct transfer_result {
     std::uint32_t error;
