@@ -35,7 +35,10 @@ public:
         first_ = &item;
     }
     void remove(Item& item) {
-        (item.previous != nullptr ? item.previous->next : first_) = item.next;
+        if (item.previous != nullptr)
+            item.previous->next = item.next;
+        else
+            first_ = item.next;
         if (item.next != nullptr) item.next->previous = item.previous;
     }
 

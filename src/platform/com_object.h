@@ -25,10 +25,11 @@ public:
 // The face of an object that answers an id, or null. The first one answers for IUnknown too.
 template <class First, class... More, class Object>
 void* find_face(Object& object, const guid& id) {
-    void* found = nullptr;
-    if (id == First::iid || id == IUnknown::iid) found = static_cast<First*>(&object);
-    ((found || id != More::iid || (found = static_cast<More*>(&object))), ...);
-    return found;
+    if (id == First::iid || id == IUnknown::iid) return static_cast<First*>(&object);
+    if constexpr (sizeof...(More) > 0)
+        return find_face<More...>(object, id);
+    else
+        return nullptr;
 }
 
 // A counted object that answers the interfaces given. It is made by make_object and deletes itself with its

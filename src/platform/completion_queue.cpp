@@ -1,6 +1,7 @@
 #include "platform/completion_queue.h"
 
 #include "platform/assertion.h"
+#include "platform/errno_table.h"
 #include "platform/error.h"
 #include "platform/file_object.h"
 #include "platform/queue_core.h"
@@ -76,16 +77,17 @@ bool completion_queue::write(handle file, io_request& request, std::uint64_t pos
 
 bool completion_queue::cancel(handle device) {
     const auto found = find_object(device);
-    if (const auto socket = std::dynamic_pointer_cast<socket_object>(found))
+    if (!found) return report(invalid_handle);
+    if (auto* const socket = as<socket_object>(*found))
         socket->cancel();
-    else if (const auto file = std::dynamic_pointer_cast<file_object>(found))
+    else if (auto* const file = as<file_object>(*found))
         core_->files().cancel(*file);
     else
-        return set_last_error(invalid_handle), false;
+        return report(invalid_handle);
     return true;
 }
 
-// A request that is somewhere already would tear the list that it is in.
+// A request that is used again while it is still in a list would break the list.
 void completion_queue::begin(io_request& request) {
     if (request.under_way_) fail("a request was used again before it had come back");
     request.under_way_ = true;
@@ -109,8 +111,7 @@ bool completion_queue::start(handle file, io_request& request, io_request::kind 
                              const page_list& memory) {
     auto found = find<file_object>(file);
     if (!found) return false;
-    if (memory.size() > std::numeric_limits<decltype(request.bytes)>::max())
-        return set_last_error(invalid_parameter), false;
+    if (memory.size() > std::numeric_limits<decltype(request.bytes)>::max()) return report(invalid_parameter);
     begin(request);
     request.kind_ = kind;
     request.pages_ = memory.pages.data();

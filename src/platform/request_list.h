@@ -16,7 +16,10 @@ public:
 
     void push(io_request& request) {
         request.next_ = nullptr;
-        (first_ ? last_->next_ : first_) = &request;
+        if (first_)
+            last_->next_ = &request;
+        else
+            first_ = &request;
         last_ = &request;
     }
 

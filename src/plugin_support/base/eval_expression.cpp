@@ -20,13 +20,12 @@ std::uint32_t whole(double value) {
     return static_cast<std::uint32_t>(static_cast<std::int64_t>(std::fmod(std::trunc(value), turn)));
 }
 
-struct function {
-    std::string_view name;
-    std::optional<double> (*apply)(double a, double b);
-};
-
 using result = std::optional<double>;
 
+struct function {
+    std::string_view name;
+    result (*apply)(double a, double b);
+};
 constexpr function functions[] = {
     {"add", [](double a, double b) -> result { return a + b; }},
     {"sub", [](double a, double b) -> result { return a - b; }},
@@ -95,7 +94,7 @@ bool eval_expression(const std::map<std::string, double>& variables, const std::
         std::find_if(std::begin(functions), std::end(functions),
                      [name = text.substr(0, open)](const function& f) { return f.name == name; });
     if (called == std::end(functions)) return false;
-    const std::optional<double> computed = called->apply(a, b);
+    const result computed = called->apply(a, b);
     if (computed) value = *computed;
     return computed.has_value();
 }

@@ -72,9 +72,11 @@ std::string get_system_language_name(std::uint16_t id) {
 
 std::int32_t get_network_connection_type(const std::vector<platform::network_adapter>& adapters) {
     bool networks = false, links = false;
-    for (const platform::network_adapter& adapter : adapters)
-        if (!adapter.loopback && !adapter.ipv4_addresses.empty())
-            (adapter.point_to_point ? links : networks) = true;
+    for (const platform::network_adapter& adapter : adapters) {
+        if (adapter.loopback || adapter.ipv4_addresses.empty()) continue;
+        links |= adapter.point_to_point;
+        networks |= !adapter.point_to_point;
+    }
     return links ? (networks ? 1 : 2) : networks ? 0 : -1;
 }
 
