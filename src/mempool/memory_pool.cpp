@@ -45,6 +45,7 @@ constinit slip_pool slips{process_pool};
 } // namespace
 } // namespace yemmet
 
+// Readers of crash reports know this text, its slips included, and this file's name in it.
 #define TEXT_OF(line) #line
 #define POOL_FAILURE(expression, line) expression " NOT TURE, FILE: " __FILE__ ", LINE: " TEXT_OF(line)
 

@@ -34,7 +34,7 @@ struct equal_in_any_case {
 // The names in one folder.
 class name_set {
 public:
-    // For an empty set: nothing is looked for twice.
+    // Fills an empty set. A name that it had already would be in it twice.
     bool read(int folder) {
         return read_names(folder, [&](std::string_view name, unsigned char) { names_.emplace(name); });
     }

@@ -10,7 +10,7 @@
 namespace platform {
 namespace {
 
-sigset_t requests() {
+sigset_t quit_signals() {
     sigset_t set;
     sigemptyset(&set);
     for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&set, signal);
@@ -27,7 +27,7 @@ public:
         return ::read(signals_.get(), &request, sizeof request) == sizeof request;
     }
     void on_close() override {
-        const sigset_t set = requests();
+        const sigset_t set = quit_signals();
         pthread_sigmask(SIG_UNBLOCK, &set, nullptr);
     }
 
@@ -38,7 +38,7 @@ private:
 } // namespace
 
 unique_handle create_quit_request() {
-    const sigset_t set = requests();
+    const sigset_t set = quit_signals();
     unique_descriptor signals(::signalfd(-1, &set, SFD_CLOEXEC | SFD_NONBLOCK));
     if (!signals) {
         fail_with_file_error();

@@ -9,8 +9,8 @@ namespace platform {
 // again after it was closed, a request ends the program at once. To be made before the program starts any
 // thread, and closed on the thread that made it.
 //
-// From then on it is no request, either, when nobody reads the program's output any more: `tee` gets the same
-// Ctrl-C and is often the first to go.
+// From then on the program also goes on when nobody reads its output any more: a `tee` behind it gets the
+// same Ctrl-C, and is often the first to go.
 unique_handle create_quit_request();
 
 } // namespace platform

@@ -51,9 +51,9 @@ bool lock_against_processes(int descriptor, int mode) {
     return flock(descriptor, mode | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
-// Shared at least, which keeps out who wants to write alone; other writers may have it that way, and a
-// network file system gives readers no more. Where it can be had alone, others that change names are kept
-// out, too.
+// A shared lock keeps out whoever wants to write alone. It goes together with writers that share writing, and
+// a network file system gives us no other for a file that we only read. Where we can have the lock alone, it
+// also keeps out others that change names; trying that gives up the shared lock, which is then taken again.
 bool lock_for_change(int descriptor) {
     return lock_against_processes(descriptor, LOCK_SH) &&
            (lock_against_processes(descriptor, LOCK_EX) || lock_against_processes(descriptor, LOCK_SH));
@@ -63,8 +63,8 @@ bool lock_for_change(int descriptor) {
 // their names.
 class locked_files {
 public:
-    // 0, or sharing_violation when somebody has the file open and does not share deleting it. A name that
-    // does not exist is left to others, who may make it at any moment.
+    // sharing_violation when somebody has the file open and does not share deleting it. A name that does not
+    // exist is file_not_found, and cannot be locked: others may make it at any moment.
     std::uint32_t add(entry_name entry) {
         // Again when another process was faster, and the name is free or another file's.
         for (int tries = 0; tries < 8; ++tries) {

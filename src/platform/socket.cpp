@@ -11,7 +11,7 @@
 namespace platform {
 namespace {
 
-// Attempts after the first, which give up after 15 to 20 seconds.
+// How often the kernel repeats a connect that nobody answers: it gives up after 15 to 20 seconds.
 constexpr int connect_retries = 3;
 
 unique_handle make(int type, int protocol, socket_object::state at_first) {

@@ -119,8 +119,9 @@ void socket_binding::forget_connect() {
     happened_ &= ~socket_connected;
 }
 
-// Watches for what is awaited. Who may await something again stays with the watcher, so that only the first
-// time can fail; a connected socket leaves it, because all its traffic would pass by there.
+// Watches for what is awaited. A socket that may await something again later stays with the watcher, so that
+// only the first time can fail. One that only waited for its connect leaves, or all its traffic would pass
+// by.
 int socket_binding::watch(int descriptor, handle socket) {
     if (awaited_) {
         activity_watcher* const watcher = activity_watcher::get();

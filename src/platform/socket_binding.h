@@ -13,7 +13,8 @@ public:
     int bind(int descriptor, handle socket, handle event, unsigned wanted, unsigned possible);
     int await(int descriptor, handle socket, unsigned activities);
 
-    // Finds out what has happened, as the watcher saw something, maybe some time ago. Returns the activities.
+    // For the watcher, which saw something, maybe some time ago: finds out what has happened, sets the event
+    // and returns the activities.
     unsigned look(int descriptor, handle socket);
     activity_report report();
     void dissolve(int descriptor);

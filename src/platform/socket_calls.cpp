@@ -6,7 +6,6 @@
 #include <cerrno>
 
 namespace platform {
-
 namespace {
 
 int error_of(int result) {

@@ -5,7 +5,7 @@
 namespace plugin_support {
 namespace {
 
-// All ranges but the one before lie at or behind `r`; only that one can begin earlier and reach into it.
+// The first range that does not come before `r`. Of those that do, only the last can reach into it.
 template <class List>
 auto lower_bound(List& ranges, range r) {
     return std::lower_bound(ranges.begin(), ranges.end(), r);

@@ -61,10 +61,11 @@ public:
     void intersect_range_to(range r, range_list& out) const;
     void intersect_range(range r);
 
+    // `minus` is what the other queue lacks, `common` what both have.
     void split_by(const range_queue& other, range_queue& minus, range_queue& common) const;
     // `missing` is what the other queue has and this one lacks.
     void unite_and_diff(const range_queue& other, range_queue& all, range_queue& missing) const;
-    void gaps_in(range r, range_queue& out) const;
+    void gaps_in(range r, range_queue& out) const; // the parts of `r` that the queue lacks
 
     // For logs.
     void to_string(std::string& out) const; // (1)[pos, length, end), each on a line of its own
