@@ -1,10 +1,11 @@
 // The frame's TCP sockets beside libuv and a bare epoll loop: servers that echo small messages, or take in as
 // much as comes.
 //
-// Compare medians of interleaved runs. "cpu" is the serving thread's time. "idle", the memory of a connection
-// that waits for data, says something only when that benchmark runs alone:
+// Compare medians of interleaved runs; "cpu" is the serving thread's time:
 //   build/release/bin/bench_tcp_socket --benchmark_repetitions=9
 //       --benchmark_enable_random_interleaving=true --benchmark_report_aggregates_only=true
+// "idle", the memory of a connection that waits for data, counts only in a process that runs nothing else:
+//   build/release/bin/bench_tcp_socket '--benchmark_filter=echo<frame_server>/1000/'
 #include "interfaces/asyn_frame.h"
 #include "interfaces/asyn_frame_plugin.h"
 #include "interfaces/asyn_io_operation.h"
