@@ -14,6 +14,7 @@ public:
 
     bool read(asyn_io_operation& record, std::uint32_t length, std::uint32_t offset) override {
         char* const place = record.buffer() + offset;
+        record.peer = {}; // of an earlier request
         if (!manager_.queue().receive_from(socket(), record, place, length)) return false;
         record.begin(request_type::receive, socket());
         return true;
