@@ -20,6 +20,12 @@ bool is_address(const std::string& host) {
     return plugin_support::string_to_ipv4(host) != INADDR_NONE;
 }
 
+// "10.0.0.9." is one, "10.9." is a name.
+bool is_address_with_dot(const std::string& host) {
+    return host.ends_with('.') && std::ranges::count(host, '.') == 4 &&
+           is_address(host.substr(0, host.size() - 1));
+}
+
 std::vector<std::string> take_addresses(std::intptr_t lookup) {
     std::vector<std::string> addresses;
     for (std::uint32_t i = 0; i < sync_dns_count(lookup); ++i) {
@@ -137,7 +143,7 @@ void connect_manager::request_connect(asyn_io_operation& record, platform::handl
                                                                      .port = port,
                                                                      .requested_at = platform::tick64()})
                                 .first->second;
-    if (host.ends_with('.') && is_address(info.host.substr(0, host.size() - 1))) info.host.pop_back();
+    if (is_address_with_dot(info.host)) info.host.pop_back();
     if (is_address(info.host)) info.ip_addresses = {info.host};
     info.place = waiting_queue_.emplace(std::int64_t{history_.score(info.host, port)} + priority, &info);
     pump();
