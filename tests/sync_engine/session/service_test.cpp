@@ -28,6 +28,11 @@ std::string digest(std::string_view bytes) {
 constexpr auto md5 = digest<plugin_support::md5_context, 16>;
 constexpr auto sha1 = digest<plugin_support::sha1_context, 20>;
 
+// Of a file that is one block of one chunk.
+std::string gcid_of(const std::string& text) {
+    return sha1(md5(text));
+}
+
 class client_socket {
 public:
     client_socket(int type, std::uint16_t port) : socket_(socket(AF_INET, type, 0)) {
@@ -121,6 +126,27 @@ protected:
         return ask<cmd_halvesta_login_resp>(request);
     }
 
+    // What the service answers about a file with this text.
+    upload_in_sec_item check(const std::string& text) const {
+        cmd_halvesta_upload_in_sec question;
+        upload_in_sec_item& file = question.files.emplace_back();
+        file.gcid = gcid_of(text);
+        file.size = text.size();
+        file.action_id = "an action";
+        file.chunks.push_back({0, 0, file.gcid, {0, text.size()}});
+        return ask<cmd_halvesta_upload_in_sec_resp>(question).files.at(0);
+    }
+    void upload(const std::string& session_id, const std::string& text) const {
+        check(text); // the service takes only what it was asked about
+        const std::string gcid = hex_encode(gcid_of(text)), size = std::to_string(text.size());
+        post(connection_, "/f?",
+             "Cookie: userid=" + uint64_to_string(get_token("anna", "secret").user_id) +
+                 ";sessionid=" + hex_encode(session_id) + ";actionid=00;filesize=" + size + ";gcid=" + gcid +
+                 ";chunkCount=1;chunkIndex=0;chunkCid=" + gcid + ";pos=0;chunkLength=" + size +
+                 ";dataoffset=0;type=1;\r\n",
+             text);
+    }
+
     storage_service service_;
     client_socket connection_{SOCK_STREAM, service_.port()};
 };
@@ -164,65 +190,54 @@ TEST_P(service, reads_bodies_of_all_sizes) {
     }
 }
 
+TEST_P(service, asks_for_the_contents_that_it_lacks) {
+    register_account("anna", "secret");
+    const auto session = log_in("anna", "secret");
+    const std::string text = "what the file says", gcid = gcid_of(text);
+    const upload_in_sec_item missing = check(text);
+    EXPECT_EQ(missing.code, upload_in_sec_item::chunks_missing);
+    EXPECT_EQ(missing.action_id, "an action");
+    EXPECT_EQ(missing.gcid, gcid);
+    EXPECT_THAT(missing.chunks, ElementsAre(block_base{0, 0, gcid, {}}));
+
+    upload(session.session_id, text);
+    EXPECT_EQ(check(text).code, upload_in_sec_item::held);
+}
+
 TEST_P(service, gives_back_what_was_committed) {
     register_account("anna", "secret");
     const auto session = log_in("anna", "secret");
-
-    const std::string text = "what the file says", gcid = sha1(md5(text));
-    cmd_halvesta_upload_in_sec check;
-    upload_in_sec_item& file = check.files.emplace_back();
-    file.gcid = gcid;
-    file.size = text.size();
-    file.action_id = "an action";
-    file.chunks.push_back({0, 0, gcid, {0, text.size()}});
-    auto checked = ask<cmd_halvesta_upload_in_sec_resp>(check);
-    ASSERT_EQ(checked.files.size(), 1u);
-    EXPECT_EQ(checked.files[0].code, upload_in_sec_item::chunks_missing);
-    EXPECT_EQ(checked.files[0].action_id, file.action_id);
-    EXPECT_EQ(checked.files[0].gcid, gcid);
-    EXPECT_THAT(checked.files[0].chunks, ElementsAre(file.chunks[0]));
-
-    post(connection_, "/f?",
-         "Cookie: userid=" + uint64_to_string(get_token("anna", "secret").user_id) +
-             ";sessionid=" + hex_encode(session.session_id) + ";actionid=" + hex_encode(file.action_id) +
-             ";filesize=18;gcid=" + hex_encode(gcid) + ";chunkCount=1;chunkIndex=0;chunkCid=" +
-             hex_encode(gcid) + ";pos=0;chunkLength=18;dataoffset=0;type=1;\r\n",
-         text);
-    checked = ask<cmd_halvesta_upload_in_sec_resp>(check);
-    ASSERT_EQ(checked.files.size(), 1u);
-    EXPECT_EQ(checked.files[0].code, upload_in_sec_item::held);
+    const std::string text = "what the file says", no_content(20, '\xFF');
+    upload(session.session_id, text);
 
     cmd_halvesta_commit commit;
     commit.session_id = session.session_id;
     commit.computer_name = "this computer";
-    commit.records = {{"an action", entry_changed, false, u"/a file.txt", "", "txt", gcid, text.size()},
-                      {"another", entry_changed, false, u"/lost.txt", "", "txt", sha1("lost"), 4}};
-    const std::string nothing(20, '\xFF');
+    commit.records = {
+        {"an action", entry_changed, false, u"/a file.txt", "", "txt", gcid_of(text), text.size()},
+        {"never uploaded", entry_changed, false, u"/lost.txt", "", "txt", gcid_of("lost"), 4}};
     for (char16_t i = 0; i < 200; ++i) {
         const std::u16string path = u"/folder" + std::u16string(i, static_cast<char16_t>(0x4E00 + i));
-        commit.records.push_back({int_to_string(i), entry_changed, true, path, "", "", nothing, 0});
+        commit.records.push_back({int_to_string(i), entry_changed, true, path, "", "", no_content, 0});
     }
     const auto committed = ask<cmd_halvesta_commit_resp>(commit);
     EXPECT_EQ(committed.result, 0);
     EXPECT_EQ(committed.used_space, text.size());
     EXPECT_EQ(committed.total_space, session.total_space);
     ASSERT_EQ(committed.files.size(), commit.records.size());
-    for (const commit_result& result : committed.files)
-        EXPECT_EQ(result.result, result.action_id == "another" ? 10905 : 0) << result.action_id;
+    for (const commit_result& each : committed.files)
+        EXPECT_EQ(each.result, each.action_id == "never uploaded" ? 10905 : 0) << each.action_id;
 
     cmd_halvesta_update update;
     update.session_id = session.session_id;
-    auto state = ask<cmd_halvesta_update_resp>(update);
+    const auto state = ask<cmd_halvesta_update_resp>(update);
     EXPECT_EQ(state.result, 0);
     EXPECT_EQ(state.root_version, committed.root_version);
     EXPECT_EQ(state.used_space, text.size());
-    EXPECT_EQ(state.changes.size(), commit.records.size() - 1);
+    commit.records.erase(commit.records.begin() + 1); // what was never uploaded
+    EXPECT_EQ(state.changes.size(), commit.records.size());
     for (const commit_record& sent : commit.records) {
         const auto change = std::ranges::find(state.changes, sent.path, &server_change::path);
-        if (sent.action_id == "another") {
-            EXPECT_EQ(change, state.changes.end());
-            continue;
-        }
         ASSERT_NE(change, state.changes.end()) << wide_to_utf8(sent.path);
         EXPECT_EQ(change->kind, entry_changed);
         EXPECT_EQ(change->is_folder, sent.is_folder);
@@ -230,14 +245,27 @@ TEST_P(service, gives_back_what_was_committed) {
         EXPECT_EQ(change->size, sent.size);
         EXPECT_LT(change->url_position, state.urls.size());
     }
+}
 
-    // From the version that this client had before.
+TEST_P(service, takes_changes_only_from_clients_that_know_the_others) {
+    register_account("anna", "secret");
+    const std::string session_id = log_in("anna", "secret").session_id;
+    const std::string text = "what the file says", gcid = gcid_of(text);
+    upload(session_id, text);
+    cmd_halvesta_commit commit;
+    commit.session_id = session_id;
+    commit.records = {{"addition", entry_changed, false, u"/a file.txt", "", "txt", gcid, text.size()}};
+    const std::int32_t latest = ask<cmd_halvesta_commit_resp>(commit).root_version;
+
     commit.records = {{"removal", entry_removed, false, u"/a file.txt", gcid, "txt", "", text.size()}};
     EXPECT_EQ(ask<cmd_halvesta_commit_resp>(commit).result, commit_answer::outdated);
-    commit.root_version = state.root_version;
+    commit.root_version = latest;
     EXPECT_EQ(ask<cmd_halvesta_commit_resp>(commit).result, 0);
-    update.root_version = state.root_version;
-    state = ask<cmd_halvesta_update_resp>(update);
+
+    cmd_halvesta_update update;
+    update.session_id = session_id;
+    update.root_version = latest;
+    const auto state = ask<cmd_halvesta_update_resp>(update);
     ASSERT_EQ(state.changes.size(), 1u);
     EXPECT_EQ(state.changes[0].kind, entry_removed);
     EXPECT_EQ(state.changes[0].path, u"/a file.txt");
