@@ -15,7 +15,7 @@ import urllib.parse
 from hashlib import md5, sha1
 
 import wire
-from wire import COMPRESSED, ENCIPHERED, Reader, text
+from wire import COMPRESSED, ENCIPHERED, Reader, Result, text
 
 CHUNK = 4 << 20
 PATIENCE = 240  # seconds until a peer that says nothing counts as broken, also on a busy machine
@@ -199,7 +199,7 @@ class Client:
                      + text(old) + text(path.rpartition(".")[2].encode())
                      + text(b"" if data is None else content_id(data)) + struct.pack(">Q", len(data or b"")))
         result, reader = self.command(7, body, ENCIPHERED | COMPRESSED)
-        if result not in (0, 10501):
+        if result not in (0, Result.OLD_ROOT_VERSION):
             return result
         results = [(reader.text(), reader.u16()) for _ in range(reader.u32())]
         used, total, version = reader.u64(), reader.u64(), reader.i32()
@@ -227,12 +227,12 @@ class Client:
             assert reader.text() == b"action%d" % number
             assert reader.text() == content_id(files[number])
             code, missing = reader.u16(), []
-            if code == 10903:
+            if code == Result.CHUNKS_MISSING:
                 for _ in range(reader.u32()):
                     missing.append(reader.u32())
                     assert reader.text() == hash_of(split(files[number])[missing[-1]])
                     assert reader.u32() == 0
-            answers.append(code if code not in (0, 10903) else missing)
+            answers.append(code if code not in (0, Result.CHUNKS_MISSING) else missing)
         reader.end()
         return answers
 

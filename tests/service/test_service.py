@@ -11,7 +11,7 @@ import unittest
 import wire
 from client import CHUNK, PATIENCE, Client, NoticeLink, RunningService, content_id
 from database import Database
-from wire import COMPRESSED, ENCIPHERED, text
+from wire import COMPRESSED, ENCIPHERED, Result, text
 
 ADD, REMOVE = 1, 2
 NO_CONTENT = b"\xff" * 20
@@ -75,7 +75,7 @@ class LogIn(ServiceTest):
     def test_who_gets_in(self):
         anna = self.user()
         self.assertEqual(self.client().register()[1], b'{"ERRNO": "10201"}')
-        self.assertEqual(self.client("nobody").log_in(), 10211)
+        self.assertEqual(self.client("nobody").log_in(), Result.UNKNOWN_ACCOUNT)
         with self.assertRaisesRegex(wire.WireError, "checksum"):
             self.client("anna", "guess").log_in()
         self.assertEqual(self.service.request("GET", "/interface/client/ephone.php?ephone=anna")[0], 200)
@@ -84,13 +84,13 @@ class LogIn(ServiceTest):
         self.assertEqual((answer, len(reader.text())), (0, 32))
         stranger = self.user("boris")
         stranger.session = anna.session
-        self.assertEqual(stranger.ping(), 10301)
+        self.assertEqual(stranger.ping(), Result.UNKNOWN_SESSION)
         stranger.user_id = anna.user_id
         answer = wire.parse(stranger.exchange(stranger.packet(5, text(anna.session) + bytes(4))))
-        self.assertEqual((answer.flags, answer.body), (0, struct.pack(">H", 10211)))
-        self.assertEqual(anna.command(5, text(anna.session) + bytes(4), 0)[0], 10211)  # in clear
+        self.assertEqual((answer.flags, answer.body), (0, struct.pack(">H", Result.UNKNOWN_ACCOUNT)))
+        self.assertEqual(anna.command(5, text(anna.session) + bytes(4), 0)[0], Result.UNKNOWN_ACCOUNT)  # in clear
         anna.peer_id = b"another computer"  # which never logged in
-        self.assertEqual(anna.check(b"x"), 10301)
+        self.assertEqual(anna.check(b"x"), Result.UNKNOWN_SESSION)
 
     def test_bare_commands(self):
         anna = self.user()
@@ -105,9 +105,9 @@ class LogIn(ServiceTest):
 
 
 class Files(ServiceTest):
-    def test_two_accounts_and_hundreds_of_files(self):
-        anna, boris = self.user("anna"), self.user("boris")
-        second = self.client("anna", peer_id=b"FEDCBA9876543210")
+    def test_hundreds_of_files_on_two_computers(self):
+        anna = self.user()
+        second = self.client(peer_id=b"FEDCBA9876543210")
         self.assertEqual(second.log_in(), 0)
 
         files = {f"/docs/Ordner {n % 7}/файл {n}.txt": b"text %d " % n * n for n in range(300)}
@@ -127,15 +127,6 @@ class Files(ServiceTest):
         self.assertEqual(second.space, anna.space)
         self.assertEqual(second.space[1], sum(map(len, files.values())))
 
-        # The other account sees nothing of it, not even that the service has such contents.
-        data = files["/docs/Ordner 1/файл 8.txt"]
-        self.assertEqual(boris.update(), {})
-        self.assertEqual(boris.download(content_id(data))[0], 404)
-        self.assertEqual(boris.commit(added("/mine.txt", data)), [10905])
-        self.assertEqual(boris.check(data), [[0]])
-        boris.session = anna.session
-        self.assertEqual(boris.download(content_id(data))[0], 403)
-
         # Back the other way: a change and a removal.
         self.assertEqual(second.check(b"new text"), [[0]])
         second.upload(b"new text")
@@ -145,6 +136,19 @@ class Files(ServiceTest):
         self.assertEqual(anna.update(), {path: (1, 0, content_id(b"new text"), 8),
                                          "/docs/Ordner 2/файл 9.txt": (2, 0, content_id(b"text 9 " * 9), 63)})
         self.assertEqual(anna.update(), {})
+
+    def test_other_accounts_see_nothing(self):
+        """Not even that the service has such contents."""
+        anna, boris = self.user("anna"), self.user("boris")
+        data = b"anna's own"
+        anna.upload(data)
+        self.assertEqual(anna.commit(added("/a.txt", data)), [0])
+        self.assertEqual(boris.update(), {})
+        self.assertEqual(boris.download(content_id(data))[0], 404)
+        self.assertEqual(boris.commit(added("/mine.txt", data)), [Result.CONTENT_MISSING])
+        self.assertEqual(boris.check(data), [[0]])
+        boris.session = anna.session
+        self.assertEqual(boris.download(content_id(data))[0], 403)
 
     def test_what_a_commit_answers(self):
         anna = self.user()
@@ -156,31 +160,31 @@ class Files(ServiceTest):
             ([added("/a/One.txt", b"one")], [0], 1),
             ([added("/a/One.txt", b"one")], [0], 1),  # nothing new
             ([added("/A/oNE.TXT", b"two"), added("/Ä", b""), added("/ä", b"")], [0, 0, 0], 2),
-            ([removed("/a/one.txt", b"one"), removed("/missing", b"one")], [10602, 0], 2),
-            ([added("/x", b"not uploaded"), added("/y", b"one")], [10905, 0], 3),
+            ([removed("/a/one.txt", b"one"), removed("/missing", b"one")], [Result.STALE_REMOVAL, 0], 2),
+            ([added("/x", b"not uploaded"), added("/y", b"one")], [Result.CONTENT_MISSING, 0], 3),
             ([(ADD, "/a", 1, b"", b""), (REMOVE, "/a", 1, b"", None)], [0, 0], 4),  # leaves what is in it
-            ([(REMOVE, "/a/one.txt", 1, content_id(b"two"), None)], [10602], 4),  # is no folder
-            ([(ADD, path, 0, old, b"one") for path in ("/", "x", "/../x", "/x/", "/a\\b", "/a//b")], [10100] * 6, 4),
-            ([(3, "/y", 0, old, b"one")], [10100], 4),
+            ([(REMOVE, "/a/one.txt", 1, content_id(b"two"), None)], [Result.STALE_REMOVAL], 4),  # is no folder
+            ([(ADD, path, 0, old, b"one") for path in ("/", "x", "/../x", "/x/", "/a\\b", "/a//b")],
+             [Result.MALFORMED] * 6, 4),
+            ([(3, "/y", 0, old, b"one")], [Result.MALFORMED], 4),
         ]
         for entries, results, version in cases:
             with self.subTest(entries=entries):
                 self.assertEqual(anna.commit(*entries), results)
                 self.assertEqual(anna.ping()[0], version)
 
-        self.assertEqual(late.commit(added("/late", b"one")), 10501)
+        self.assertEqual(late.commit(added("/late", b"one")), Result.OLD_ROOT_VERSION)
         self.assertEqual(set(late.update()), {"/A/oNE.TXT", "/Ä", "/ä", "/y", "/a"})
         self.assertEqual(late.commit(added("/late", b"one")), [0])
 
-    def test_chunks_ranges_and_a_killed_service(self):
+    def test_chunks_survive_a_killed_service(self):
         anna = self.user()
         data = random.Random(1).randbytes(2 * CHUNK + 5000)
-        identity = content_id(data)
-        self.assertEqual(anna.upload_chunk(data, 0), 10905)  # before the upload check
+        self.assertEqual(anna.upload_chunk(data, 0), Result.CONTENT_MISSING)  # before the upload check
         self.assertEqual(anna.check(data), [[0, 1, 2]])
         for wrong in ({"chunkIndex": 1}, {"chunkIndex": 9}, {"pos": 1}, {"chunkCid": "00" * 20}, {"filesize": 1},
                       {"gcid": "../../../x"}, {"chunkLength": -1}):
-            self.assertEqual(anna.upload_chunk(data, 0, **wrong), 10100, wrong)
+            self.assertEqual(anna.upload_chunk(data, 0, **wrong), Result.MALFORMED, wrong)
         self.assertEqual(anna.upload_chunk(data, 1), 0)
 
         url, port = anna.url, self.service.port
@@ -189,7 +193,7 @@ class Files(ServiceTest):
         self.assertEqual(self.service.port, port)
         anna.connect()
         self.assertEqual(anna.check(data), [[0, 2]])  # and the session is still good
-        self.assertEqual(anna.commit(added("/big", data)), [10905])
+        self.assertEqual(anna.commit(added("/big", data)), [Result.CONTENT_MISSING])
         self.assertEqual([anna.upload_chunk(data, index) for index in (0, 2)], [0, 0])
         self.assertEqual(anna.check(data), [[]])
         self.assertEqual(anna.commit(added("/big", data)), [0])
@@ -201,9 +205,13 @@ class Files(ServiceTest):
         self.assertEqual(anna.url, url)
         self.assertTrue(url.endswith("?"))
         anna.root_version = 0
-        self.assertEqual(anna.update(), {"/big": (1, 0, identity, len(data))})
+        self.assertEqual(anna.update(), {"/big": (1, 0, content_id(data), len(data))})
 
-        size = len(data)
+    def test_downloads_of_ranges(self):
+        anna = self.user()
+        data = random.Random(1).randbytes(2 * CHUNK + 5000)
+        anna.upload(data)
+        identity, size = content_id(data), len(data)
         for wanted, status, start, end in (
                 (None, 200, 0, size), ("0-", 206, 0, size), ("5-5", 206, 5, 6), ("-10", 206, size - 10, size),
                 (f"{CHUNK - 3}-{2 * CHUNK + 3}", 206, CHUNK - 3, 2 * CHUNK + 4),
@@ -214,7 +222,7 @@ class Files(ServiceTest):
                 self.assertTrue(answer[2] == data[start:end])
         self.assertEqual(anna.download(identity, f"{size}-"), (416, f"bytes */{size}", b""))
         self.assertEqual(anna.download(identity, more="&pc=check_error")[2], bytes(4))
-        self.assertEqual(anna.download(b"x" * 20, more="&pc=check_error")[2], struct.pack(">I", 10905))
+        self.assertEqual(anna.download(b"x" * 20, more="&pc=check_error")[2], struct.pack(">I", Result.CONTENT_MISSING))
 
     def test_many_clients_at_once(self):
         self.user()
@@ -228,7 +236,7 @@ class Files(ServiceTest):
                 for round in range(5):
                     path, data = f"/{number}/{round}", b"%d %d" % (number, round)
                     client.upload(data)
-                    while client.commit(added(path, data)) == 10501:
+                    while client.commit(added(path, data)) == Result.OLD_ROOT_VERSION:
                         known[number].update(client.update())
                     known[number].add(path)
             except Exception as error:
@@ -287,7 +295,7 @@ class Faults(ServiceTest):
         self.service.switch("ping error 10302 x1", "commit error 10501 x1", "update delay 1 x1")
         self.assertEqual(anna.ping(), 10302)
         self.assertEqual(anna.ping()[0], 0)
-        self.assertEqual(anna.commit((ADD, "/a", 1, b"", b"")), 10501)
+        self.assertEqual(anna.commit((ADD, "/a", 1, b"", b"")), Result.OLD_ROOT_VERSION)
         self.assertEqual(anna.update(), {})
 
         for line, version in (("commit drop x1", 0), ("any cut 20 x1", 1)):
@@ -304,14 +312,14 @@ class Faults(ServiceTest):
         anna.upload(b"12345678", b"abcdef", b"xyz")
         self.service.switch("quota 10")
         self.assertEqual(anna.ping(), (0, 10, 0))
-        self.assertEqual(anna.commit(added("/a", b"12345678"), added("/b", b"abcdef")), [0, 10801])
+        self.assertEqual(anna.commit(added("/a", b"12345678"), added("/b", b"abcdef")), [0, Result.NO_SPACE])
         self.assertEqual(anna.commit(added("/a", b"abcdef"), added("/c", b"xyz")), [0, 0])
         self.assertEqual(anna.space, (10, 9))
         anna.check(b"12345678!")
-        self.assertEqual(anna.upload_chunk(b"12345678!", 0), 10803)
+        self.assertEqual(anna.upload_chunk(b"12345678!", 0), Result.CHUNK_OVER_QUOTA)
         self.assertEqual(anna.check(b"1234567!"), [[0]])
-        self.assertEqual(anna.upload_chunk(b"1234567!", 0), 10803)
-        self.assertEqual(anna.upload_chunk(b"1234567", 0), 10905)
+        self.assertEqual(anna.upload_chunk(b"1234567!", 0), Result.CHUNK_OVER_QUOTA)
+        self.assertEqual(anna.upload_chunk(b"1234567", 0), Result.CONTENT_MISSING)
 
     def test_mutated_input_harms_nobody(self):
         anna = self.user()
