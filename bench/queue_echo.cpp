@@ -1,7 +1,7 @@
-// The completion queue beside a bare epoll loop and beside libuv, doing the same work.
+// An echo server over loopback: on the completion queue, on a bare epoll loop, and on libuv.
 //
 // Compare medians of interleaved runs:
-//   build/release/bin/bench_completion_queue --benchmark_repetitions=15
+//   build/release/bin/bench_queue_echo --benchmark_repetitions=15
 //       --benchmark_enable_random_interleaving=true --benchmark_report_aggregates_only=true
 #include "platform/completion_queue.h"
 #include "platform/wait.h"
@@ -12,11 +12,8 @@
 #include <benchmark/benchmark.h>
 #include <ctime>
 #include <latch>
-#include <mutex>
 #include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <sys/epoll.h>
-#include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
@@ -28,116 +25,6 @@ namespace {
 constexpr std::size_t message_size = 64;
 using message = std::array<char, message_size>;
 using memory = std::array<char, 4096>; // what a server receives into
-
-// ---- Posts from another thread ----
-
-constexpr int packets = 100'000;
-
-struct queue_posts {
-    platform::completion_queue queue;
-    std::vector<platform::io_request> requests{packets};
-
-    void post(int number) { queue.post(requests[number]); }
-    void take_all() {
-        for (int taken = 0; taken < packets; ++taken)
-            benchmark::DoNotOptimize(queue.take(platform::infinite));
-    }
-};
-
-// What one writes by hand: a list under a lock, and an eventfd for a taker that sleeps.
-struct epoll_posts {
-    std::mutex lock;
-    std::vector<int> posted, taken;
-    int wake = eventfd(0, EFD_NONBLOCK);
-    int poll = epoll_create1(0);
-
-    epoll_posts() {
-        epoll_event event{.events = EPOLLIN, .data = {}};
-        epoll_ctl(poll, EPOLL_CTL_ADD, wake, &event);
-    }
-    ~epoll_posts() {
-        close(wake);
-        close(poll);
-    }
-    void post(int number) {
-        bool first;
-        {
-            const std::scoped_lock hold(lock);
-            first = posted.empty();
-            posted.push_back(number);
-        }
-        if (first) eventfd_write(wake, 1);
-    }
-    void take_all() {
-        for (int count = 0; count < packets;) {
-            epoll_event event;
-            eventfd_t value;
-            epoll_wait(poll, &event, 1, -1);
-            eventfd_read(wake, &value);
-            {
-                const std::scoped_lock hold(lock);
-                taken.swap(posted);
-            }
-            for (int number : taken) benchmark::DoNotOptimize(number);
-            count += static_cast<int>(taken.size());
-            taken.clear();
-        }
-    }
-};
-
-struct uv_posts {
-    uv_loop_t loop;
-    uv_async_t wake;
-    std::mutex lock;
-    std::vector<int> posted, taken;
-    int count = 0;
-
-    uv_posts() {
-        uv_loop_init(&loop);
-        uv_async_init(&loop, &wake, [](uv_async_t* async) { static_cast<uv_posts*>(async->data)->take(); });
-        wake.data = this;
-    }
-    ~uv_posts() {
-        uv_close(reinterpret_cast<uv_handle_t*>(&wake), nullptr);
-        uv_run(&loop, UV_RUN_DEFAULT);
-        uv_loop_close(&loop);
-    }
-    void post(int number) {
-        {
-            const std::scoped_lock hold(lock);
-            posted.push_back(number);
-        }
-        uv_async_send(&wake);
-    }
-    void take() {
-        {
-            const std::scoped_lock hold(lock);
-            taken.swap(posted);
-        }
-        for (int number : taken) benchmark::DoNotOptimize(number);
-        count += static_cast<int>(taken.size());
-        taken.clear();
-        if (count == packets) uv_stop(&loop);
-    }
-    void take_all() {
-        count = 0;
-        uv_run(&loop, UV_RUN_DEFAULT);
-    }
-};
-
-template <class Posts>
-void post(benchmark::State& state) {
-    Posts posts;
-    for (auto _ : state) {
-        std::jthread poster([&] {
-            for (int i = 0; i < packets; ++i) posts.post(i);
-        });
-        posts.take_all();
-    }
-    state.SetItemsProcessed(state.iterations() * packets);
-}
-
-// ---- Echo over loopback ----
 
 int listen_on_loopback(std::uint16_t& port) {
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
@@ -236,12 +123,14 @@ struct queue_server {
         for (connection& one : connections) receive(one);
         for (std::size_t open = connections.size(); open > 0;) {
             auto& one = static_cast<connection&>(*queue.take(platform::infinite));
-            if (one.sending)
+            if (one.sending) {
                 receive(one);
-            else if (one.bytes > 0)
+            } else if (one.bytes > 0) {
                 send(one);
-            else
-                one.socket.reset(), --open;
+            } else {
+                one.socket.reset();
+                --open;
+            }
         }
     }
     void receive(connection& one) {
@@ -286,10 +175,12 @@ struct epoll_server {
             for (int i = 0; i < ready; ++i) {
                 auto& one = *static_cast<connection*>(events[i].data.ptr);
                 const ssize_t bytes = recv(one.socket, one.text.data(), one.text.size(), 0);
-                if (bytes > 0)
+                if (bytes > 0) {
                     send(one.socket, one.text.data(), bytes, MSG_NOSIGNAL);
-                else
-                    close(one.socket), --open;
+                } else {
+                    close(one.socket);
+                    --open;
+                }
             }
         }
     }
@@ -376,10 +267,6 @@ void echo(benchmark::State& state) {
     // How much of the processor one echo costs the server, in nanoseconds.
     state.counters["server_ns"] = server_time * 1e9 / (state.iterations() * clients::messages);
 }
-
-BENCHMARK(post<queue_posts>)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(post<epoll_posts>)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(post<uv_posts>)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 void connections(benchmark::internal::Benchmark* made) {
     made->Arg(1)->Arg(100)->Arg(1000)->UseManualTime()->Unit(benchmark::kMillisecond);
