@@ -109,7 +109,7 @@ HRESULT CDownloadLib::RegisterObject(const guid& id, IUnknown* object) {
         if (!services_.try_emplace(id, object).second) return E_UNEXPECTED;
         if (frame) attach_frame(std::move(frame));
         for (const user_limit& limit : {download_limit, upload_limit})
-            if (id == limit.service) limit.apply_stored(*settings_, *object);
+            if (id == limit.service) limit.apply_stored(*setting_service_, *object);
         tell(&IDownloadLibEvents::OnObjectRegistered, id, object);
         return S_OK;
     });
@@ -196,7 +196,7 @@ void CDownloadLib::detach_frame() {
 
 HRESULT CDownloadLib::OnFrameStart() {
     vorhelm_assert(frame_);
-    settings_->set_frame(frame_.get());
+    setting_service_->set_frame(frame_);
     global_export_->set_frame(frame_);
     frame_->SetTimer(this, delayed_loads, 1000, true);
     frame_->SetTimer(this, statistics_save, 60'000, true);
@@ -210,7 +210,7 @@ HRESULT CDownloadLib::OnFrameStop() {
     vorhelm_assert(frame_);
     frame_->KillTimers(this);
     plugins_.unload_all();
-    settings_->set_frame(nullptr);
+    setting_service_->set_frame(nullptr);
     global_export_->set_frame(nullptr);
     return S_OK;
 }

@@ -79,9 +79,9 @@ private:
     std::uint32_t start_tick_ = 0;
 
     // The services. Those of the stores answer also while they are not registered.
-    const com_ptr<CSetting> settings_ = platform::make_object<CSetting>();
+    const com_ptr<CSetting> setting_service_ = platform::make_object<CSetting>();
     const std::map<guid, com_ptr<IUnknown>> stores_{
-        {ISetting::iid, com_ptr<ISetting>(settings_)},
+        {ISetting::iid, com_ptr<ISetting>(setting_service_)},
         {IStatDat::iid, platform::make_object<CStatDat>()},
         {IStatDatEncrpyt::iid, platform::make_object<CStatDatEncrypt>()},
         {IPeerConf::iid, platform::make_object<CPeerConf>()},

@@ -8,7 +8,7 @@ namespace pindrel {
 // A speed limit that the user sets, in bytes per second: a setting of this run, which the service registered
 // under `service` obeys.
 struct user_limit {
-    const guid& service;
+    guid service;
     const char* key;
 
     void store(ISetting& settings, std::uint32_t limit) const;

@@ -18,7 +18,7 @@ HRESULT CGlobalExportObject::SetUploadSpeedLimit(std::uint32_t, std::uint32_t li
 }
 
 HRESULT CGlobalExportObject::set(const user_limit& which, std::uint32_t limit) {
-    const auto act = [host = host_, &which, limit] {
+    const auto act = [host = host_, which, limit] {
         com_ptr<ISetting> settings;
         com_ptr<IUnknown> limiter;
         host->QueryObject(ISetting::iid, settings.out_void());

@@ -25,7 +25,7 @@ public:
 protected:
     struct kind {
         std::string file;
-        std::string shadow; // what a section's name is followed by in that of its shadow
+        std::string shadow; // behind a section's name, it gives that of the shadow
         std::string salt;
     };
     explicit signed_store(kind what) : kind_(std::move(what)) {}
