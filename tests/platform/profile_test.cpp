@@ -16,8 +16,7 @@ namespace {
 class profile : public testing::Test {
 protected:
     std::string content(const std::string& name = "a.ini") const {
-        std::ifstream file(folder_.native() / name, std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
+        return content_on_disk(folder_.native() / name);
     }
 
     scratch_folder folder_;

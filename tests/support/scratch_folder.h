@@ -14,6 +14,12 @@ inline std::vector<std::string> names_on_disk(const std::filesystem::path& folde
     return names;
 }
 
+// What a file on the disk holds.
+inline std::string content_on_disk(const std::filesystem::path& file) {
+    std::ifstream in(file, std::ios::binary);
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+
 // A folder in the tests' home for one test; it goes with all that it holds.
 class scratch_folder {
 public:

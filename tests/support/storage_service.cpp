@@ -1,7 +1,5 @@
 #include "support/storage_service.h"
 
-#include <sstream>
-
 storage_service::storage_service(const std::string& options)
     : program_("/usr/bin/python3 -B " STORAGE_SERVICE " " + options + " " + folder_.native().string() +
                "/files 2>" + folder_.native().string() + "/complaints") {
@@ -14,7 +12,5 @@ storage_service::storage_service(const std::string& options)
 }
 
 std::string storage_service::complaints() const {
-    std::ostringstream text;
-    text << std::ifstream(folder_.native() / "complaints").rdbuf();
-    return text.str();
+    return content_on_disk(folder_.native() / "complaints");
 }

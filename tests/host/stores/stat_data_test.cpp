@@ -14,11 +14,6 @@ namespace {
 
 using namespace pindrel;
 
-std::string text_of(const std::filesystem::path& file) {
-    std::ifstream in(file, std::ios::binary);
-    return {std::istreambuf_iterator<char>(in), {}};
-}
-
 TEST(stat_data_file, has_a_form_that_others_rely_on) {
     constexpr std::string_view key = "3C81B2E94D07FA6C";
     const auto counted = [](std::string_view text) {
@@ -95,7 +90,7 @@ TEST_F(statistics, believe_a_value_signed_by_an_earlier_version) {
 
 TEST_F(statistics, start_anew_when_their_file_is_damaged) {
     open().set_string("a", "k", "value");
-    std::string damaged = text_of(file);
+    std::string damaged = content_on_disk(file);
     damaged.back() ^= 1;
     folder.write("norvek.dat", damaged);
     EXPECT_FALSE(open().find_string("a", "k"));
@@ -135,7 +130,7 @@ TEST_F(statistics, keep_a_file_that_they_cannot_read) {
     }
     const auto kept = folder.native() / "norvek.dat.bad";
     std::filesystem::permissions(kept, std::filesystem::perms::owner_read);
-    EXPECT_EQ(text_of(kept), "content");
+    EXPECT_EQ(content_on_disk(kept), "content");
     EXPECT_EQ(open().find_int("a", "k"), 1);
 }
 

@@ -26,7 +26,7 @@ std::vector<std::string> content_of(const fs::path& root) {
         if (entry.is_symlink())
             shown += " -> " + fs::read_symlink(entry).string();
         else if (entry.is_regular_file())
-            shown += ": " + (std::ostringstream() << std::ifstream(entry.path()).rdbuf()).str();
+            shown += ": " + content_on_disk(entry);
         content.push_back(shown);
     }
     std::ranges::sort(content);
