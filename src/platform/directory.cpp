@@ -5,7 +5,7 @@
 #include "platform/error.h"
 #include "platform/file_status.h"
 #include "platform/folder_reader.h"
-#include "platform/host_path.h"
+#include "platform/native_place.h"
 #include "platform/path.h"
 #include "platform/share_table.h"
 #include "platform/text.h"

@@ -3,7 +3,7 @@
 #include "platform/errno_table.h"
 #include "platform/file_object.h"
 #include "platform/file_status.h"
-#include "platform/host_path.h"
+#include "platform/native_place.h"
 
 #include <cerrno>
 
@@ -33,7 +33,7 @@ page_list one_page(void* const& buffer, std::size_t size) {
 
 } // namespace
 
-std::uint32_t open_at(const host_path& place, const open_options& how, file_object& opened) {
+std::uint32_t open_at(const native_place& place, const open_options& how, file_object& opened) {
     const bool makes = !place.exists();
     if (makes && !makes_file(how.disposition)) return file_not_found;
     if (!makes && how.disposition == create_new) return file_exists;

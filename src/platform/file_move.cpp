@@ -2,7 +2,7 @@
 #include "platform/file.h"
 #include "platform/file_copy.h"
 #include "platform/file_object.h"
-#include "platform/host_path.h"
+#include "platform/native_place.h"
 #include "platform/share_table.h"
 
 #include <cerrno>
@@ -45,7 +45,7 @@ std::uint32_t rename(entry_name from, entry_name to, if_exists existing) {
 
 // Calls make(place) for a copy that gets the target's name only when it is whole.
 template <class Make>
-std::uint32_t copy_to(const host_path& target, if_exists existing, Make make) {
+std::uint32_t copy_to(const native_place& target, if_exists existing, Make make) {
     const entry_name place{target.folder(), target.name()};
     if (target.exists() && existing == if_exists::fail) return already_exists;
     if (target.exists() && is_directory(place)) return access_denied;
@@ -59,14 +59,14 @@ std::uint32_t copy_to(const host_path& target, if_exists existing, Make make) {
 }
 
 // A power cut must not find the file gone from its old place and not yet in the new one.
-std::uint32_t flush_name(const host_path& place) {
+std::uint32_t flush_name(const native_place& place) {
     const unique_descriptor folder = place.open_above(O_RDONLY);
     if (!folder) return file_error(errno);
     // Some file systems cannot flush folders.
     return fsync(folder.get()) == 0 || errno == EINVAL ? no_error : file_error(errno);
 }
 
-std::uint32_t move_to_volume(const host_path& from, const host_path& to, if_exists existing) {
+std::uint32_t move_to_volume(const native_place& from, const native_place& to, if_exists existing) {
     const entry_name old_entry{from.folder(), from.name()};
     const bool is_link = S_ISLNK(from.status().stx_mode);
     file_object source; // open until the end, so that nobody writes meanwhile

@@ -3,7 +3,7 @@
 
 #include "platform/descriptor.h"
 #include "platform/file.h"
-#include "platform/host_path.h"
+#include "platform/native_place.h"
 #include "platform/object_table.h"
 #include "platform/share_table.h"
 
@@ -59,13 +59,13 @@ private:
 };
 
 // Opens what stands at the place, or makes it there, and returns the reason when it cannot.
-std::uint32_t open_at(const host_path& place, const open_options& how, file_object& opened);
+std::uint32_t open_at(const native_place& place, const open_options& how, file_object& opened);
 
 // The same for a path, whoever deletes, makes or replaces the file meanwhile. Both are null when it fails,
 // with the reason in last_error().
 struct opened_file {
     std::shared_ptr<file_object> file;
-    std::optional<host_path> place; // as it was before
+    std::optional<native_place> place; // as it was before
 };
 opened_file open_path(std::string_view path, open_options how);
 

@@ -1,7 +1,7 @@
 #include "platform/file_status.h"
 
 #include "platform/error.h"
-#include "platform/host_path.h"
+#include "platform/native_place.h"
 
 namespace platform {
 namespace {

@@ -1,7 +1,7 @@
 #include "platform/errno_table.h"
 #include "platform/error.h"
-#include "platform/host_path.h"
 #include "platform/module.h"
+#include "platform/native_place.h"
 
 #include <algorithm>
 #include <array>

@@ -2,7 +2,7 @@
 
 #include "platform/directory.h"
 #include "platform/error.h"
-#include "platform/host_path.h"
+#include "platform/native_place.h"
 #include "platform/text.h"
 
 #include <algorithm>
@@ -156,7 +156,7 @@ std::optional<std::string> full_path(std::string_view path) {
     return write_out(path, form::ours);
 }
 
-std::optional<std::string> to_host_text(std::string_view path) {
+std::optional<std::string> to_native_text(std::string_view path) {
     return write_out(path, form::native);
 }
 

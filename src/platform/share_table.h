@@ -33,7 +33,7 @@ private:
     file_id file_{};
 };
 
-// A name in a folder's descriptor, or a host path with AT_FDCWD.
+// A name in a folder's descriptor, or a native path with AT_FDCWD.
 struct entry_name {
     int folder;
     const char* name;

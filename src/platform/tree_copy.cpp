@@ -4,7 +4,7 @@
 #include "platform/file.h"
 #include "platform/file_copy.h"
 #include "platform/folder_reader.h"
-#include "platform/host_path.h"
+#include "platform/native_place.h"
 #include "platform/path.h"
 #include "platform/volume.h"
 

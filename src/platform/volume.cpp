@@ -2,7 +2,7 @@
 
 #include "platform/descriptor.h"
 #include "platform/errno_table.h"
-#include "platform/host_path.h"
+#include "platform/native_place.h"
 
 #include <fstream>
 #include <sys/vfs.h>
@@ -36,7 +36,7 @@ std::string type_of_mount(std::uint64_t mount) {
 }
 
 // The file itself, or else the folder above it: also for a link that leads nowhere.
-unique_descriptor open_nearest(const host_path& place, int access = O_PATH) {
+unique_descriptor open_nearest(const native_place& place, int access = O_PATH) {
     const int flags = access | O_NONBLOCK | O_CLOEXEC;
     unique_descriptor opened;
     if (place.exists()) opened = unique_descriptor(openat(place.folder(), place.name(), flags));

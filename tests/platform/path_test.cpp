@@ -2,7 +2,7 @@
 
 #include "platform/directory.h"
 #include "platform/error.h"
-#include "platform/host_path.h"
+#include "platform/native_place.h"
 #include "support/scratch_folder.h"
 
 #include <algorithm>
@@ -33,10 +33,10 @@ TEST(path, is_written_out_in_one_way) {
     };
     for (const auto& c : cases) {
         EXPECT_EQ(full_path(c.given), c.full) << c.given;
-        EXPECT_EQ(to_host_text(c.given), home() + std::string(c.native)) << c.given;
+        EXPECT_EQ(to_native_text(c.given), home() + std::string(c.native)) << c.given;
     }
-    EXPECT_EQ(to_host_text("Z:\\"), "/");
-    EXPECT_EQ(to_host_text("z:\\usr\\..\\tmp"), "/tmp");
+    EXPECT_EQ(to_native_text("Z:\\"), "/");
+    EXPECT_EQ(to_native_text("z:\\usr\\..\\tmp"), "/tmp");
 }
 
 TEST(path, starts_in_the_current_folder_when_it_is_relative) {

@@ -18,7 +18,7 @@ namespace platform {
 //     const auto place = locate(path);
 //     if (!place) return false;
 //     if (mkdirat(place->folder(), place->name(), 0777) != 0) return fail_with_file_error();
-class host_path {
+class native_place {
 public:
     int folder() const { return folder_ ? folder_.get() : AT_FDCWD; }
     const char* name() const { return name_.c_str(); }
@@ -31,16 +31,16 @@ public:
     const char* written_name() const { return written_name_.empty() ? name() : written_name_.c_str(); }
 
     // Whether both are one file, maybe under two names.
-    bool is_same_file(const host_path& other) const;
+    bool is_same_file(const native_place& other) const;
     // Whether both are one name of one file, whatever leads there and in whatever case it is written: a move
     // between them goes through, from `name` to `written_name`.
-    bool is_same_entry(const host_path& other) const;
+    bool is_same_entry(const native_place& other) const;
 
     // The folder that the last name stands in. Nothing, with errno set, when it cannot be opened.
     unique_descriptor open_above(int flags = O_PATH) const;
 
 private:
-    friend std::optional<host_path> locate(std::string_view path);
+    friend std::optional<native_place> locate(std::string_view path);
 
     unique_descriptor folder_;
     std::string name_;
@@ -50,13 +50,13 @@ private:
 };
 
 // Nothing, with path_not_found as the last error, when the folder above is missing.
-std::optional<host_path> locate(std::string_view path);
+std::optional<native_place> locate(std::string_view path);
 
 inline std::string_view last_name(std::string_view path) {
     return path.substr(path.rfind('/') + 1);
 }
 
 // The text alone, from the root of the file system on, with every name as the caller wrote it.
-std::optional<std::string> to_host_text(std::string_view path);
+std::optional<std::string> to_native_text(std::string_view path);
 
 } // namespace platform

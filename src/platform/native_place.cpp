@@ -1,4 +1,4 @@
-#include "platform/host_path.h"
+#include "platform/native_place.h"
 
 #include "platform/errno_table.h"
 #include "platform/file_status.h"
@@ -86,27 +86,27 @@ bool enter(unique_descriptor& folder, std::string& path) {
 
 } // namespace
 
-bool host_path::is_same_file(const host_path& other) const {
+bool native_place::is_same_file(const native_place& other) const {
     return exists_ && other.exists_ && status_.stx_ino == other.status_.stx_ino &&
            status_.stx_dev_major == other.status_.stx_dev_major &&
            status_.stx_dev_minor == other.status_.stx_dev_minor;
 }
 
-bool host_path::is_same_entry(const host_path& other) const {
+bool native_place::is_same_entry(const native_place& other) const {
     if (!is_same_file(other)) return false;
     const bool has_one_name = status_.stx_nlink == 1 || S_ISDIR(status_.stx_mode);
     return has_one_name || name_ == other.name_;
 }
 
-unique_descriptor host_path::open_above(int flags) const {
+unique_descriptor native_place::open_above(int flags) const {
     const std::string above = name_.substr(0, name_.rfind('/') + 1);
     return unique_descriptor(openat(folder(), above.empty() ? "." : above.c_str(), flags | O_CLOEXEC));
 }
 
-std::optional<host_path> locate(std::string_view path) {
-    auto text = to_host_text(path);
+std::optional<native_place> locate(std::string_view path) {
+    auto text = to_native_text(path);
     if (!text) return std::nullopt;
-    host_path place;
+    native_place place;
     place.name_ = std::move(*text);
     while (place.name_.size() > max_piece)
         if (!enter(place.folder_, place.name_)) return std::nullopt;
