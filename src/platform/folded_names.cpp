@@ -100,7 +100,7 @@ public:
         const bool complete = opened && names.read(opened.get());
         // A folder that nobody may read shows no name in any other case.
         const int reason = complete || errno == EACCES ? ENOENT : errno;
-        const auto found = names.first_like(name);
+        auto found = names.first_like(name);
         // The path may have come to lead elsewhere since the watch was set.
         if (complete && id >= 0 && reports_all_changes(opened.get()) && watch(way_to(opened.get())) == id) {
             make_room();

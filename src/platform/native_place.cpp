@@ -38,6 +38,7 @@ bool fail_without_folder() {
 // one may be missing in any case. False, with errno set, when a folder on the way is, or when that cannot be
 // told.
 bool respell(int folder, std::string& path) {
+    // Back to the longest beginning that exists.
     std::size_t end = path.size();
     do {
         const std::size_t before = path.rfind('/', end - 1);

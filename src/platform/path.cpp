@@ -91,19 +91,23 @@ std::string drive_root(char drive, form wanted) {
     return drive == 'C' ? home().path : std::string();
 }
 
-std::optional<std::string> write_out(std::string_view path, form wanted) {
-    if (path.empty() || (path.size() > 1 && is_separator(path[0]) && is_separator(path[1])))
-        return fail_with(path_not_found); // there are no network roots here
-    if (path.find('\0') != path.npos || !is_utf8(path)) return fail_with(invalid_name);
-    if (is_too_long(path)) return fail_with(name_too_long);
+// Why a text cannot be a path, or no_error.
+error_code fault_of(std::string_view path) {
+    const bool has_network_root = path.size() > 1 && is_separator(path[0]) && is_separator(path[1]);
+    if (path.empty() || has_network_root) return path_not_found;
+    if (path.find('\0') != path.npos || !is_utf8(path)) return invalid_name;
+    return is_too_long(path) ? name_too_long : no_error;
+}
 
+std::optional<std::string> write_out(std::string_view path, form wanted) {
+    if (const error_code fault = fault_of(path)) return fail_with(fault);
     char drive = 0;
     if (path.size() > 1 && path[1] == ':') {
         drive = path[0] & ~0x20; // to upper case
         if (drive != 'C' && drive != 'Z') return fail_with(path_not_found);
         path.remove_prefix(2);
     }
-    std::string start;
+    std::string start; // the names of the current folder, where a relative path begins
     const bool relative = path.empty() || !is_separator(path[0]);
     if (!drive || relative) {
         const auto current = find_folder(known_folder::current);
