@@ -99,5 +99,13 @@ TEST_F(client, needs_the_frame_no_more_once_it_has_closed) {
     EXPECT_THAT(heard, ElementsAre());
 }
 
+// Objects that live until their library is unloaded go later than the frame.
+TEST_F(client, may_close_when_the_frame_has_gone) {
+    started.run([&] {
+        plugin_support::module_frame = nullptr;
+        tested = nullptr;
+    });
+}
+
 } // namespace
 } // namespace framework

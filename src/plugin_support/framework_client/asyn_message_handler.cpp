@@ -25,7 +25,8 @@ HRESULT asyn_message_handler::send_message(std::uint32_t type, std::intptr_t obj
 HRESULT asyn_message_handler::close() {
     if (closed_) return S_OK;
     closed_ = true;
-    return module_frame->UnregisterMessageSink(message_sink_.get());
+    // A frame that this library has given up forgets the sink when it ends.
+    return module_frame ? module_frame->UnregisterMessageSink(message_sink_.get()) : S_OK;
 }
 
 } // namespace plugin_support
