@@ -246,9 +246,14 @@ TEST_F(completion_queue_test, brings_back_each_request_once_while_sockets_are_cl
     std::map<io_request*, int> came_back;
     int returned = 0;
     std::thread taker([&] {
-        while (io_request* const request = queue.take(done ? 0 : 10)) ++returned, ++came_back[request];
-        while (!done || returned < started)
-            if (io_request* const request = queue.take(10)) ++returned, ++came_back[request];
+        while (!done || returned < started) {
+            const bool all_started = done;
+            io_request* const request = queue.take(all_started ? patience : 10);
+            if (!request && all_started) break; // one was lost
+            if (!request) continue;
+            ++returned;
+            ++came_back[request];
+        }
     });
     std::vector<std::jthread> users;
     for (int user = 0; user < 4; ++user)
