@@ -9,7 +9,7 @@
 // A program that runs as long as the object lives, and not longer than the tests.
 class running_program {
 public:
-    // The command as one takes it to a shell.
+    // The command as one would type it into a shell.
     explicit running_program(const std::string& command)
         : output_(popen(("PATH=$PATH:/usr/sbin; echo $$; exec setpriv --pdeathsig KILL " + command).c_str(),
                         "r")) {
