@@ -34,8 +34,4 @@ bool equals_no_case_w(std::u16string_view a, std::u16string_view b) {
     return a.size() == b.size() && find(a, b) == 0;
 }
 
-bool has_multibyte_chars(const void* bytes, std::uint32_t length) {
-    return bytes && platform::to_utf16({static_cast<const char*>(bytes), length}).size() < length;
-}
-
 } // namespace plugin_support

@@ -1,7 +1,5 @@
 #include "plugin_support/base/text_tools.h"
 
-#include "plugin_support/base/no_case.h"
-
 #include <algorithm>
 #include <charconv>
 
@@ -12,6 +10,10 @@ std::string to_upper(std::string_view text) {
     for (char& c : upper)
         if (c >= 'a' && c <= 'z') c = static_cast<char>(c - 'a' + 'A');
     return upper;
+}
+
+bool has_multibyte_chars(const void* bytes, std::uint32_t length) {
+    return bytes && platform::to_utf16({static_cast<const char*>(bytes), length}).size() < length;
 }
 
 bool string_has_multibyte_chars(std::string_view text) {

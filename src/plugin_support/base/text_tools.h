@@ -4,6 +4,7 @@
 #include "platform/text.h"
 
 #include <cstddef>
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,6 +15,8 @@ namespace plugin_support {
 std::string to_upper(std::string_view text);
 using platform::to_lower;
 
+// Whether some characters of the text take more than one byte.
+bool has_multibyte_chars(const void* bytes, std::uint32_t length);
 bool string_has_multibyte_chars(std::string_view text);
 
 // Cuts the text at every delimiter. Empty fields count, except behind the last delimiter.

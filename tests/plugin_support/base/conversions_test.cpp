@@ -40,8 +40,13 @@ TEST(text_tools, splits) {
 TEST(text_tools, changes_the_case_of_ascii_letters_only) {
     EXPECT_EQ(to_upper("azAZ09{\u00E4"), "AZAZ09{\u00E4");
     EXPECT_EQ(to_lower("azAZ09[\u00C4"), "azaz09[\u00C4");
-    EXPECT_TRUE(string_has_multibyte_chars("\u00E4"));
+}
+
+TEST(text_tools, tells_multibyte_texts) {
+    EXPECT_TRUE(string_has_multibyte_chars("a\u4E2D"));
     EXPECT_FALSE(string_has_multibyte_chars("a"));
+    EXPECT_FALSE(has_multibyte_chars("a\u4E2D", 1));
+    EXPECT_FALSE(has_multibyte_chars(nullptr, 3));
 }
 
 TEST(text_tools, finds_the_end_of_a_line) {

@@ -17,11 +17,5 @@ TEST(no_case, finds_and_compares) {
     EXPECT_TRUE(equals_no_case_w(u"HTTP", u"http"));
 }
 
-TEST(no_case, tells_multibyte_texts) {
-    EXPECT_TRUE(has_multibyte_chars("a\u4E2D", 4));
-    EXPECT_FALSE(has_multibyte_chars("a\u4E2D", 1));
-    EXPECT_FALSE(has_multibyte_chars(nullptr, 3));
-}
-
 } // namespace
 } // namespace plugin_support
