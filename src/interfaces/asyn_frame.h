@@ -62,6 +62,8 @@ struct IAsynFrame : IUnknown {
                                            std::uint16_t target_port, IAsynTcpListener** out) = 0;
     virtual HRESULT CreateTcpSocket(IAsynTcpSocket** out) = 0;
     virtual HRESULT CreateUdpSocket(IAsynUdpSocket** out) = 0;
+    // These end, through the operation, when the file has its size on the disk; whoever wants to use it opens
+    // it then. The first makes the file, the second changes one that is there.
     virtual HRESULT CreateFileWithSize(IAsynIoOperation* operation, std::uint32_t size_low,
                                        std::uint32_t size_high, std::uint32_t path_length,
                                        const char* path) = 0;
@@ -72,12 +74,15 @@ struct IAsynFrame : IUnknown {
     virtual HRESULT CreateIcmpSocket(IAsynIcmpSocket** out) = 0;
     virtual HRESULT CreateDns(IAsynDns** out) = 0;
     virtual HRESULT CreateSSLSocket(IAsynTcpSocket* inner, IAsynSSLSocket** out) = 0;
+    // The proxy type is 1, for SOCKS5. The new socket makes a connection of its own: the reference only has
+    // to be a socket of this framework.
     virtual HRESULT CreateProxyTcpSocket(IAsynTcpSocket* reference, std::uint32_t proxy_type,
                                          socks5_proxy proxy, IAsynProxyTcpSocket** out) = 0;
     virtual HRESULT CreateSpeedLimit(ISpeedLimit** out) = 0;
     virtual HRESULT CreateSpeedLimitSocket(IAsynTcpSocket* inner, ISpeedLimit* read, ISpeedLimit* write,
                                            IAsynTcpSocket** out) = 0;
 
+    // Limits on outgoing connections: on the connects under way at a time (Syn), and on the open connections.
     virtual HRESULT SetMaxSynCount(std::uint32_t count) = 0;
     virtual HRESULT GetMaxSynCount(std::uint32_t* count) = 0;
     virtual HRESULT GetSynCount(std::uint32_t* count) = 0;

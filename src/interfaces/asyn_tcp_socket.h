@@ -6,6 +6,7 @@
 struct IAsynTcpSocket : IAsynIoDevice {
     static constexpr guid iid = "{35671780-4E44-4563-A330-2876AEE3A5BB}"_guid;
 
+    // Connects wait for their turn; those with a higher priority are preferred.
     virtual HRESULT Connect(IAsynIoOperation* operation, std::uint32_t host_length, const char* host,
                             std::uint16_t port, std::int32_t priority) = 0;
     virtual HRESULT GetLocalAddress(std::uint32_t* address, std::uint16_t* port) = 0;
