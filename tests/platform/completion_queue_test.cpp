@@ -1,6 +1,7 @@
 #include "platform/completion_queue.h"
 
 #include "loopback.h"
+#include "queue_test.h"
 
 #include <atomic>
 #include <map>
@@ -12,24 +13,12 @@ namespace {
 
 using namespace platform;
 
-constexpr std::uint32_t patience = 20000; // milliseconds; only a test that fails waits so long
-
 struct numbered_request : io_request {
     int thread = 0;
     int number = 0;
 };
 
-class completion_queue_test : public testing::Test {
-protected:
-    // The next request to come back, which must be this one.
-    void expect(io_request& request, std::uint32_t error, std::uint32_t bytes) {
-        ASSERT_EQ(queue.take(patience), &request);
-        EXPECT_EQ(request.error, error);
-        EXPECT_EQ(request.bytes, bytes);
-    }
-
-    completion_queue queue;
-};
+class completion_queue_test : public queue_test {};
 
 TEST_F(completion_queue_test, brings_back_posted_packets_as_they_were) {
     io_request first, second;

@@ -1,7 +1,6 @@
-#include "platform/completion_queue.h"
 #include "platform/error.h"
 #include "platform/file.h"
-
+#include "queue_test.h"
 #include "support/scratch_folder.h"
 
 #include <algorithm>
@@ -13,18 +12,9 @@ namespace {
 
 using namespace platform;
 
-constexpr std::uint32_t patience = 20000; // milliseconds; only a test that fails waits so long
-
-class file_transfers_test : public testing::Test {
+class file_transfers_test : public queue_test {
 protected:
-    void expect(io_request& request, std::uint32_t error, std::uint32_t bytes) {
-        ASSERT_EQ(queue.take(patience), &request);
-        EXPECT_EQ(request.error, error);
-        EXPECT_EQ(request.bytes, bytes);
-    }
-
     const scratch_folder folder;
-    completion_queue queue;
 };
 
 TEST_F(file_transfers_test, writes_and_reads_a_long_list_of_pages) {

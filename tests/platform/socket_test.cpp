@@ -1,6 +1,7 @@
 #include "platform/socket.h"
 
 #include "loopback.h"
+#include "queue_test.h"
 #include "support/own_network.h"
 
 #include <sys/resource.h>
@@ -14,7 +15,7 @@ using namespace platform;
 
 // How the connect that is under way ends.
 std::uint32_t outcome(const unique_handle& socket, const unique_handle& event) {
-    EXPECT_EQ(wait(event.get(), 20000), wait_status::signalled);
+    EXPECT_EQ(wait(event.get(), patience), wait_status::signalled);
     const auto report = read_activities(socket.get());
     EXPECT_EQ(report->activities, unsigned{socket_connected});
     return report->error;
@@ -113,7 +114,7 @@ TEST(socket, tells_of_a_connection_that_waits) {
     EXPECT_EQ(last_error(), socket_would_block);
     const unique_handle clients[] = {loopback::connect_to(door.place), loopback::connect_to(door.place)};
     for (const unique_handle& client : clients) {
-        ASSERT_EQ(wait(event.get(), 20000), wait_status::signalled);
+        ASSERT_EQ(wait(event.get(), patience), wait_status::signalled);
         EXPECT_EQ(read_activities(door.socket.get())->activities, unsigned{socket_incoming});
         const auto accepted = accept(door.socket.get());
         ASSERT_TRUE(accepted);
@@ -125,7 +126,7 @@ TEST(socket, tells_of_datagrams_until_none_is_left) {
     const loopback::datagram_socket one, other;
     const unique_handle event = create_event(reset::manual);
     ASSERT_TRUE(bind_event(one.socket.get(), event.get(), socket_readable | socket_writable));
-    ASSERT_EQ(wait(event.get(), 20000), wait_status::signalled);
+    ASSERT_EQ(wait(event.get(), patience), wait_status::signalled);
     EXPECT_EQ(read_activities(one.socket.get())->activities, unsigned{socket_writable});
     EXPECT_EQ(wait(event.get(), 0), wait_status::timed_out);
 
@@ -133,7 +134,7 @@ TEST(socket, tells_of_datagrams_until_none_is_left) {
     char letter;
     endpoint from;
     for (const char expected : {'a', 'b'}) {
-        ASSERT_EQ(wait(event.get(), 20000), wait_status::signalled);
+        ASSERT_EQ(wait(event.get(), patience), wait_status::signalled);
         EXPECT_EQ(read_activities(one.socket.get())->activities, unsigned{socket_readable});
         EXPECT_EQ(receive_datagram(one.socket.get(), &letter, 1, from), 1u);
         EXPECT_EQ(letter, expected);
@@ -178,8 +179,8 @@ TEST(socket, sends_raw_messages_only_with_the_right_to_it) {
         EXPECT_TRUE(set_time_to_live(socket.get(), 3));
         ASSERT_TRUE(queue.receive_from(socket.get(), receiving, answer, sizeof answer));
         ASSERT_TRUE(queue.send_to(socket.get(), sending, ping, sizeof ping));
-        EXPECT_EQ(queue.take(20000), &sending);
-        EXPECT_EQ(queue.take(20000), &receiving);
+        EXPECT_EQ(queue.take(patience), &sending);
+        EXPECT_EQ(queue.take(patience), &receiving);
         EXPECT_EQ(receiving.peer.address, loopback::any_port.address);
         EXPECT_EQ(receiving.bytes, 28u); // with the header of the network
     });
