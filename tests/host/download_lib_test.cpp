@@ -19,15 +19,18 @@ com_ptr<T> find(IDownloadLib& host, const guid& id = T::iid) {
 }
 
 struct notice_log : platform::com_object<IDownloadLibEvents> {
-    HRESULT OnObjectRegistered(const guid& id, IUnknown*) override { return note('+', id); }
-    HRESULT OnObjectUnregistered(const guid& id, IUnknown*) override { return note('-', id); }
-    HRESULT OnInit() override { return events.push_back("init"), S_OK; }
-    HRESULT OnUninit() override { return events.push_back("uninit"), S_OK; }
+    HRESULT OnObjectRegistered(const guid& id, IUnknown*) override { return note("+", id); }
+    HRESULT OnObjectUnregistered(const guid& id, IUnknown*) override { return note("-", id); }
+    HRESULT OnInit() override { return note("init"); }
+    HRESULT OnUninit() override { return note("uninit"); }
 
-    HRESULT note(char sign, const guid& id) {
-        const auto known = names.find(id);
-        if (known != names.end()) events.push_back(sign + known->second);
+    HRESULT note(const std::string& event) {
+        events.push_back(event);
         return S_OK;
+    }
+    HRESULT note(const char* sign, const guid& id) {
+        const auto known = names.find(id);
+        return known == names.end() ? S_OK : note(sign + known->second);
     }
 
     std::map<guid, std::string> names{{ISetting::iid, "settings"},

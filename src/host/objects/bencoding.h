@@ -34,7 +34,7 @@ private:
     std::variant<std::monostate, std::int64_t, std::string, list, dictionary> value_;
 };
 
-// Nothing is written as no text at all.
+// A value that holds nothing gives an empty text.
 std::string encode(const var& value);
 
 // Reads one value and ignores what follows it. White space may stand between its parts. Nothing for a text

@@ -1,4 +1,4 @@
-// The services behind which the persistent stores stand.
+// The persistent stores as plug-ins see them.
 #pragma once
 
 #include "host/stores/peer_conf.h"
@@ -11,7 +11,7 @@
 
 namespace pindrel {
 
-// A signed store of its own, which it keeps alive.
+// The service of one signed store, which it keeps alive.
 template <class Interface, class Store>
 class stored_service : public value_service<Interface> {
 public:

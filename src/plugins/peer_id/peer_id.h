@@ -26,7 +26,7 @@ address serial_address(std::uint32_t volume_serial);
 // Three digits, the lowest first. 46655 is "000" again.
 std::string base36(std::uint32_t value);
 
-// Tells the highest flag.
+// The character of a product, which its highest flag decides.
 char product_char(std::uint32_t flags);
 
 // Sixteen characters; all zeros when a part has the wrong length.

@@ -49,6 +49,7 @@ bool make_absolute_path(file_path& path) {
 file_path directory_of(const file_path& path) {
     file_path full = path;
     if (!make_absolute_path(full)) return {};
+    // Places are the same in both texts, since a whole path stays as it is.
     const std::size_t name = ends_with_separator(path) ? path.text().size() : full.text().rfind(u'\\') + 1;
     return file_path(path.text().substr(0, name)).strip_trailing_separators();
 }

@@ -34,7 +34,7 @@ inline std::u16string uint64_to_wstring(std::uint64_t value) {
 
 // These are true when the whole text is a number, with at most one sign before it. Otherwise `value` is what
 // could be read: the number up to the first other character, the nearest value to one out of range, or 0.
-// White space in front is read over, but it makes the result false too.
+// White space in front is skipped, but it makes the result false too.
 bool string_to_int(std::string_view text, std::int32_t& value);
 bool string_to_int64(std::string_view text, std::int64_t& value);
 bool wstring_to_int(std::u16string_view text, std::int32_t& value);

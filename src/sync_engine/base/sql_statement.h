@@ -15,7 +15,7 @@
 namespace halvesta {
 
 // Opens the file for reading and writing, and makes a missing one. The connection is there even when this
-// fails, and wants to be closed.
+// fails, and must be closed.
 int open_sqlite_database(std::u16string_view path, sqlite3** database);
 
 // A prepared statement. Parameters and columns both count from 0. Texts and blobs are copied unless the
@@ -88,8 +88,8 @@ private:
     std::map<std::pair<std::int32_t, std::string>, std::unique_ptr<SQLStatement>> statements_;
 };
 
-// A statement from the cache for one use; it is reset at the end, which also ends its hold on the database. Its
-// parameters keep their values until the next user binds them.
+// A statement from the cache for one use; it is reset at the end, which also ends its hold on the database.
+// Its parameters keep their values until the next user binds them.
 class SQLScopedStatement {
 public:
     SQLScopedStatement(std::string_view file, std::int32_t line, SQLStatementCache& cache,
