@@ -100,12 +100,14 @@ HRESULT plugin_loader::load_here(const std::string& library) {
     }
     const HRESULT result = plugin->library->Load(&host_);
 
-    // Behind those that it needed, which will be unloaded after it; or off the list, and gone at the end.
     const plugin_support::scoped_lock guard(lock_);
-    plugin->complete = succeeded(result);
-    plugin_list& next = plugin->complete ? loaded_ : loading;
-    next.splice(next.end(), loaded_, plugin);
-    return plugin->complete ? S_OK : E_FAIL;
+    if (failed(result)) {
+        loading.splice(loading.end(), loaded_, plugin); // and gone with this list
+        return E_FAIL;
+    }
+    plugin->complete = true;
+    loaded_.splice(loaded_.end(), loaded_, plugin); // behind those that it needed: they are unloaded after it
+    return S_OK;
 }
 
 HRESULT plugin_loader::unload_here(const std::string& library) {

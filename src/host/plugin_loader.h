@@ -54,8 +54,9 @@ private:
     IDownloadLib& host_;
     const com_ptr<frame_calls> calls_ = platform::make_object<frame_calls>();
 
-    // For the frame thread alone. Their libraries stay until they are loaded anew or all plug-ins have
-    // unloaded: another thread, or a plug-in that had itself unloaded, may still be in their code.
+    // Those unloaded on request, for the frame thread alone. Their libraries stay until they are loaded anew
+    // or all plug-ins have unloaded: another thread, or a plug-in that had itself unloaded, may still be in
+    // their code.
     plugin_list unloaded_;
 
     // Never held while a plug-in is called. Only the frame thread changes the list.
