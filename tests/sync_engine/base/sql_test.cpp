@@ -34,7 +34,7 @@ public:
     int code;
 };
 
-TEST(sql, keeps_values_of_every_kind) {
+TEST(sql, takes_values_of_every_kind) {
     scratch_folder folder;
     database db(folder.path("ä name.db"));
     ASSERT_EQ(db.code, SQLITE_OK);
@@ -61,7 +61,11 @@ TEST(sql, keeps_values_of_every_kind) {
         ASSERT_EQ(quote.Step(), SQLITE_ROW);
         EXPECT_EQ(quote.ColumnText(0), each.stored);
     }
+}
 
+TEST(sql, gives_texts_and_blobs_and_tells_when_there_is_none) {
+    scratch_folder folder;
+    database db(folder.path("a.db"));
     db.run("INSERT INTO t VALUES (X'00FF', 'ü'), (NULL, NULL)");
     SQLStatement all;
     all.Prepare(db.handle, "SELECT * FROM t");
