@@ -19,7 +19,7 @@ bool is_plain_key(std::string_view text) {
 } // namespace
 
 peer_conf::peer_conf()
-    : peer_conf(plugin_support::get_app_data_dir(true, true) + "pconf.ini",
+    : peer_conf(plugin_support::get_app_data_dir(/*create=*/true, /*common=*/true) + "pconf.ini",
                 *plugin_support::singleton_use<setting>()) {}
 
 // Another salt makes the values written so far unreadable.

@@ -7,7 +7,7 @@
 namespace pindrel {
 
 stat_data::stat_data()
-    : stat_data(plugin_support::get_app_data_dir(true, true) + "norvek.dat",
+    : stat_data(plugin_support::get_app_data_dir(/*create=*/true, /*common=*/true) + "norvek.dat",
                 *plugin_support::singleton_use<setting>()) {}
 
 // Another salt or key makes the values written so far unreadable.
