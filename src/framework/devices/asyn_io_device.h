@@ -34,29 +34,22 @@ void complete_operation(IAsynIoOperation* operation, std::int32_t error);
 // The objects through which clients use devices. The derived class opens its device and says so here; from
 // then until Close, requests go to it. What cannot be started ends like a request that has failed.
 template <class First, class... More>
-class CAsynIoDevice : public platform::com_object<First, More...> {
+class CAsynIoDevice : public with_complete_io<First, More...> {
 public:
     HRESULT Read(IAsynIoOperation* operation) override { return start(operation, &asyn_io_device::read); }
     HRESULT Write(IAsynIoOperation* operation) override { return start(operation, &asyn_io_device::write); }
-    HRESULT ReadComplete(IAsynIoOperation* operation) override {
-        return in_frame_thread() ? complete_device_->ReadComplete(operation) : E_ACCESSDENIED;
-    }
-    HRESULT WriteComplete(IAsynIoOperation* operation) override {
-        return in_frame_thread() ? complete_device_->WriteComplete(operation) : E_ACCESSDENIED;
-    }
     HRESULT Close() override {
         if (!in_frame_thread()) return E_ACCESSDENIED;
         if (!device_) return E_UNEXPECTED;
-        complete_device_->cancel_pending();
+        this->cancel_complete_io();
         std::exchange(device_, nullptr)->close();
         return S_OK;
     }
 
 protected:
     explicit CAsynIoDevice(singleton_instance& engine) : engine_(engine) {}
-    ~CAsynIoDevice() override { complete_device_->forget_device(); }
 
-    bool in_frame_thread() const { return engine_.io_manager.in_frame_thread(); }
+    bool in_frame_thread() const final { return engine_.io_manager.in_frame_thread(); }
     bool is_open() const { return device_ != nullptr; }
     void set_open(asyn_io_device& device) { device_ = &device; }
 
@@ -76,8 +69,6 @@ private:
     }
 
     asyn_io_device* device_ = nullptr; // while it is open
-    const com_ptr<CAsynCompleteIoDevice> complete_device_ =
-        platform::make_object<CAsynCompleteIoDevice>(static_cast<First*>(this));
 };
 
 } // namespace framework

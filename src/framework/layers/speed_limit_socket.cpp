@@ -5,7 +5,7 @@
 namespace framework {
 
 HRESULT CAsynSpeedLimitSocket::start(IAsynIoOperation* operation, direction way) {
-    if (frame_->IsInAsynFrameThread() != S_OK) return E_ACCESSDENIED;
+    if (!in_frame_thread()) return E_ACCESSDENIED;
     if (waiting_[way]) return E_UNEXPECTED;
     const auto transfer = way == reading ? &IAsynTcpSocket::Read : &IAsynTcpSocket::Write;
     if (!limits_[way]) return (inner_.get()->*transfer)(operation);
@@ -51,14 +51,14 @@ void CAsynSpeedLimitSocket::OnLayerComplete(CAsynIoOperation& operation, const l
 }
 
 HRESULT CAsynSpeedLimitSocket::Close() {
-    if (frame_->IsInAsynFrameThread() != S_OK) return E_ACCESSDENIED;
+    if (!in_frame_thread()) return E_ACCESSDENIED;
     const HRESULT closed = inner_->Close();
     for (const std::uint32_t way : {reading, writing})
         if (const com_ptr<CAsynIoOperation> dropped = std::move(waiting_[way])) {
             frame_->KillTimer(this, way);
             dropped->Detach();
         }
-    complete_->cancel_pending();
+    cancel_complete_io();
     return closed;
 }
 

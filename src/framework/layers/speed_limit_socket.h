@@ -11,7 +11,7 @@ namespace framework {
 // Another socket, whose reads and writes move no more at a time than their limits grant. When that is
 // nothing, the request waits and asks again. One of each kind can wait. For the frame thread only.
 class CAsynSpeedLimitSocket final
-    : public platform::com_object<IAsynTcpSocket, IAsynTimerEvents, CAsynIoOperationLayer> {
+    : public with_complete_io<IAsynTcpSocket, IAsynTimerEvents, CAsynIoOperationLayer> {
 public:
     // Without a limit, everything goes.
     CAsynSpeedLimitSocket(IAsynFrame* frame, IAsynTcpSocket* inner, ISpeedLimit* read, ISpeedLimit* write)
@@ -19,10 +19,6 @@ public:
 
     HRESULT Read(IAsynIoOperation* operation) override { return start(operation, reading); }
     HRESULT Write(IAsynIoOperation* operation) override { return start(operation, writing); }
-    HRESULT ReadComplete(IAsynIoOperation* operation) override { return complete_->ReadComplete(operation); }
-    HRESULT WriteComplete(IAsynIoOperation* operation) override {
-        return complete_->WriteComplete(operation);
-    }
     HRESULT Close() override;
 
     HRESULT Connect(IAsynIoOperation* operation, std::uint32_t host_length, const char* host,
@@ -41,10 +37,7 @@ public:
     HRESULT SetRecvBufferSize(std::uint32_t size) override { return inner_->SetRecvBufferSize(size); }
 
 private:
-    enum direction : std::uint32_t { writing = 0, reading = 1 };
-
-    ~CAsynSpeedLimitSocket() override { complete_->forget_device(); }
-
+    bool in_frame_thread() const override { return frame_->IsInAsynFrameThread() == S_OK; }
     HRESULT start(IAsynIoOperation* operation, direction way);
     HRESULT OnTimer(std::uint32_t way) override;
     void OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) override;
@@ -53,7 +46,6 @@ private:
     const com_ptr<IAsynTcpSocket> inner_;
     const com_ptr<ISpeedLimit> limits_[2]; // by direction, as the timers are numbered
     com_ptr<CAsynIoOperation> waiting_[2]; // for something to be granted
-    const com_ptr<CAsynCompleteIoDevice> complete_ = platform::make_object<CAsynCompleteIoDevice>(this);
 };
 
 } // namespace framework

@@ -3,6 +3,8 @@
 #include "interfaces/asyn_tcp_socket.h"
 #include "platform/error.h"
 
+#include <thread>
+
 namespace framework {
 namespace {
 
@@ -177,6 +179,23 @@ TEST_F(tcp_socket, may_be_released_while_it_reads) {
     });
     EXPECT_EQ(whole.wait(), (outcome{platform::operation_aborted, 0}));
     EXPECT_EQ(peer.receive(1), "");
+}
+
+// The frame thread may be about to start the next read just then.
+TEST_F(tcp_socket, may_be_released_on_any_thread_while_it_reads) {
+    for (int round = 0; round < 50; ++round) {
+        const plain_socket peer = connect();
+        request whole(started, 1000);
+        EXPECT_EQ(whole.start(read_complete), S_OK);
+        const std::jthread sender([&] {
+            for (int i = 0; i < 200; ++i) ::send(peer.get(), "x", 1, MSG_NOSIGNAL);
+        });
+        std::uint32_t left = 1000;
+        while (left > 990) started.run([&] { whole->GetOpBufferRange(nullptr, &left); });
+        socket = nullptr;
+        EXPECT_NE(whole.wait().error, 0);
+        started.run([&] { EXPECT_EQ(started.frame->CreateTcpSocket(socket.out()), S_OK); });
+    }
 }
 
 TEST_F(tcp_socket, gives_up_a_receive_in_time_and_the_send_beside_it) {
