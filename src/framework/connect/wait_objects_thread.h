@@ -24,7 +24,7 @@ public:
     explicit wait_objects_thread(i_wait_objects_thread_notify& notify) : notify_(notify) {}
     ~wait_objects_thread() override { stop_and_wait(); }
 
-    using thread::start;
+    bool start() { return changed_ && thread::start(); } // false when the system has no thread or event
 
     bool is_full() const;
     void add(platform::handle event, std::int64_t priority);
