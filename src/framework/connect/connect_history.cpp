@@ -25,7 +25,9 @@ int connect_history::score(const std::string& host, std::uint16_t port) const {
     const auto found = times_.find(name_of(host, port));
     if (found == times_.end()) return 50;
     const std::uint32_t time = found->second;
-    return time == has_failed ? 0 : time == 0 ? 90 : time > slow_ ? 20 : 80;
+    if (time == has_failed) return 0;
+    if (time == 0) return 90;
+    return time > slow_ ? 20 : 80;
 }
 
 std::size_t connect_history::choose(std::span<const std::string> addresses, std::uint16_t port,

@@ -35,6 +35,12 @@ std::vector<std::string> take_addresses(std::intptr_t lookup) {
     return addresses;
 }
 
+std::uint32_t outcome_of_connect(platform::handle socket) {
+    const auto report = platform::read_activities(socket);
+    if (!report) return platform::last_error();
+    return report->activities & platform::socket_connected ? report->error : platform::socket_shut_down;
+}
+
 } // namespace
 
 connect_manager::connect_manager(singleton_instance& engine) : engine_(engine) {}
@@ -136,13 +142,12 @@ void connect_manager::request_connect(asyn_io_operation& record, platform::handl
     if (host.empty() || connects_.contains(socket)) return complete(record, -1);
     reports_->on_connect_request(record, host, port, priority);
 
-    connecting_info& info = connects_
-                                .try_emplace(socket, connecting_info{.operation = record,
-                                                                     .socket = socket,
-                                                                     .host = std::string(host),
-                                                                     .port = port,
-                                                                     .requested_at = platform::tick64()})
-                                .first->second;
+    connecting_info requested{.operation = record,
+                              .socket = socket,
+                              .host = std::string(host),
+                              .port = port,
+                              .requested_at = platform::tick64()};
+    connecting_info& info = connects_.try_emplace(socket, std::move(requested)).first->second;
     if (is_address_with_dot(info.host)) info.host.pop_back();
     if (is_address(info.host)) info.ip_addresses = {info.host};
     info.place = waiting_queue_.emplace(std::int64_t{history_.score(info.host, port)} + priority, &info);
@@ -198,11 +203,7 @@ void connect_manager::on_lookup_done(connecting_info& info) {
 }
 
 void connect_manager::on_connect_event(connecting_info& info) {
-    const auto report = platform::read_activities(info.socket);
-    const std::uint32_t error = !report ? platform::last_error()
-                                : !(report->activities & platform::socket_connected)
-                                    ? platform::socket_shut_down
-                                    : report->error;
+    const std::uint32_t error = outcome_of_connect(info.socket);
     reports_->on_connect_attempt(info.operation, error, info.address);
     if (error == 0 || info.ip_addresses.empty()) return finish(info, error);
     start_connect(info);
@@ -221,10 +222,9 @@ void connect_manager::start_connect(connecting_info& info) {
 std::uint32_t connect_manager::try_address(connecting_info& info) {
     std::vector<std::string>& left = info.ip_addresses;
     const bool is_first = info.address.empty();
-    const auto chosen =
-        left.begin() + (is_first ? 0 : history_.choose(left, info.port, random_() % left.size()));
-    info.address = std::move(*chosen);
-    left.erase(chosen);
+    const std::size_t chosen = is_first ? 0 : history_.choose(left, info.port, random_() % left.size());
+    info.address = std::move(left[chosen]);
+    left.erase(left.begin() + static_cast<std::ptrdiff_t>(chosen));
 
     info.started_at = platform::tick64();
     if (!is_first) {

@@ -77,9 +77,10 @@ private:
     void send_errand(); // under the lock, while it runs
     void run_errand();
 
-    // Admits what may begin. The others do one step of one connect each and never come back here, so a long
-    // queue that fails at once costs no stack.
+    // Admits what may begin.
     void pump();
+
+    // The steps of one connect. None of them calls pump, so a long queue that fails at once costs no stack.
     void admit(connecting_info& info);
     void start_lookup(connecting_info& info);
     void on_event(platform::handle event) override;

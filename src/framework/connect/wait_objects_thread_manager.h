@@ -43,7 +43,7 @@ private:
 
     asyn_io_manager& manager_;
     i_wait_objects_thread_notify& owner_;
-    std::mutex lock_;
+    std::mutex lock_; // for changing the notices, and for reading them on other threads
     std::map<platform::handle, std::unique_ptr<notice>> notices_; // one for every event
     std::list<wait_objects_thread> threads_;
 };

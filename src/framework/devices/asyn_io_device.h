@@ -19,7 +19,8 @@ protected:
     ~asyn_io_device() = default;
 };
 
-// Starts a request of a client's operation, which ends with last_error() if that returns false.
+// Starts a request for a client's operation. When `request` returns false, the operation ends with
+// last_error().
 template <class Request>
 void start_request(CAsynIoOperation& operation, Request&& request) {
     asyn_io_operation& record = operation.take_record();

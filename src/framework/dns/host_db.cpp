@@ -29,18 +29,16 @@ dns_result host_db::apply(const std::string& host, dns_result result, std::vecto
 
 dns_result host_db::apply_domain_succ(const std::string& host, dns_result result,
                                       std::vector<std::string>& addresses) {
-    auto saved = saved_.find(host);
-    if (saved == saved_.end())
-        saved =
-            saved_.emplace(host, platform::read_profile(file_path(), "domain_succ", host).value_or("")).first;
+    const auto [entry, is_new] = saved_.try_emplace(host);
+    std::string& saved = entry->second;
+    if (is_new) saved = platform::read_profile(file_path(), "domain_succ", host).value_or("");
     if (result == dns_result::resolved) {
         std::string value;
         for (const std::string& address : addresses) value += address + '|';
-        if (value != saved->second && platform::write_profile(file_path(), "domain_succ", host, value))
-            saved->second = value;
+        if (value != saved && platform::write_profile(file_path(), "domain_succ", host, value)) saved = value;
         return result;
     }
-    plugin_support::split_string(saved->second, '|', addresses);
+    plugin_support::split_string(saved, '|', addresses);
     return addresses.empty() ? result : dns_result::resolved;
 }
 

@@ -25,6 +25,7 @@ HRESULT tell(std::uint32_t* out, std::uint32_t count) {
     return S_OK;
 }
 
+// The text and the line are those by which such reports have always been known.
 [[noreturn]] void fail_as_obsolete(const std::string& method, std::int32_t line) {
     constexpr const char* is_obsolete = "\xD2\xD1\xBE\xAD\xD7\xF7\xB7\xCF"; // in GBK
     plugin_support::assert_failed("(\"CAsynFrame::" + method + is_obsolete + "\",NULL)", "vorhelm_assert",
@@ -35,7 +36,7 @@ HRESULT tell(std::uint32_t* out, std::uint32_t count) {
 
 CAsynFrame::~CAsynFrame() {
     vorhelm_assert(!started_);
-    engine_.io_manager.drop_queue();
+    engine_.io_manager.drop_queue(); // before what is in it goes with the members
 }
 
 void* CAsynFrame::other_face(const guid& id) {
@@ -151,12 +152,12 @@ com_ptr<CAsynIoOperation> CAsynFrame::create_operation(IAsynIoOperationEvents* s
 HRESULT CAsynFrame::CreateAsynIoOperation(IAsynIoOperationEvents* sink, IAsynIoOperation** out) {
     if (!in_frame_thread()) return E_ACCESSDENIED;
     if (!sink || !out) return E_INVALIDARG;
-    return unless_memory_is_short([&] { return *out = create_operation(sink).detach(), S_OK; });
+    return unless_memory_is_short([&] { *out = create_operation(sink).detach(); });
 }
 
 HRESULT CAsynFrame::CreateScatterOperation(IAsynIoOperationEvents* sink, IAsynFileScatterOperation** out) {
     if (!sink || !out) return E_INVALIDARG;
-    return unless_memory_is_short([&] { return *out = create_operation(sink).detach(), S_OK; });
+    return unless_memory_is_short([&] { *out = create_operation(sink).detach(); });
 }
 
 HRESULT CAsynFrame::PostCompletion(IAsynIoOperation* operation) {
@@ -183,8 +184,7 @@ template <class Device, class Interface, class Engine>
 HRESULT CAsynFrame::create_device(Interface** out, Engine& engine) {
     if (!in_frame_thread()) return E_ACCESSDENIED;
     if (!out) return E_INVALIDARG;
-    return unless_memory_is_short(
-        [&] { return *out = platform::make_object<Device>(engine).detach(), S_OK; });
+    return unless_memory_is_short([&] { *out = platform::make_object<Device>(engine).detach(); });
 }
 
 HRESULT CAsynFrame::CreateTcpSocket(IAsynTcpSocket** out) {
@@ -244,16 +244,14 @@ HRESULT CAsynFrame::GetConnectionCount(std::uint32_t* count) {
 }
 
 HRESULT CAsynFrame::CreateSpeedLimit(ISpeedLimit** out) {
-    return unless_memory_is_short([&] { return *out = platform::make_object<CSpeedLimit>().detach(), S_OK; });
+    return unless_memory_is_short([&] { *out = platform::make_object<CSpeedLimit>().detach(); });
 }
 
 HRESULT CAsynFrame::CreateSpeedLimitSocket(IAsynTcpSocket* inner, ISpeedLimit* read, ISpeedLimit* write,
                                            IAsynTcpSocket** out) {
     if (!inner || !out) return E_INVALIDARG;
-    return unless_memory_is_short([&] {
-        *out = platform::make_object<CAsynSpeedLimitSocket>(this, inner, read, write).detach();
-        return S_OK;
-    });
+    return unless_memory_is_short(
+        [&] { *out = platform::make_object<CAsynSpeedLimitSocket>(this, inner, read, write).detach(); });
 }
 
 HRESULT CAsynFrame::GetSlipSize(std::uint32_t* size) {

@@ -8,7 +8,10 @@ HRESULT frame_timers::set(IAsynTimerEvents* sink, std::uint32_t id, std::uint32_
     if (!spare_) spare_ = new_timer();
     spare_.key() = {sink, id};
     auto [timer, added, refused] = timers_.insert(std::move(spare_));
-    if (!added) return spare_ = std::move(refused), E_UNEXPECTED;
+    if (!added) {
+        spare_ = std::move(refused);
+        return E_UNEXPECTED;
+    }
     timer->second.sink = sink;
     timer->second.id = id;
     timer->second.repeat = repeat;

@@ -9,7 +9,8 @@ void timer_manager::set_timer(timeout_handler& timer, std::uint32_t milliseconds
     vorhelm_assert(milliseconds < max_milliseconds);
     kill_timer(timer);
     const std::uint64_t due = platform::tick64() + milliseconds;
-    // Among many of the same length, such as those of receives, the one set last is the last.
+    // Most timers are as long as those before them, as for receives. The new one is the last then, and the
+    // hint saves the search.
     if (spare_) {
         spare_.key() = due;
         spare_.mapped() = &timer;

@@ -42,7 +42,10 @@ HRESULT CSpeedLimit::Request(std::uint32_t wanted, std::uint32_t* granted, std::
     std::uint32_t offered = wanted;
     if (const com_ptr<ISpeedLimit> parent = this->parent()) {
         const HRESULT asked = parent->Request(wanted, &offered, wait);
-        if (offered == 0) return *granted = 0, asked;
+        if (offered == 0) {
+            *granted = 0;
+            return asked;
+        }
     }
     const std::scoped_lock guard(lock_);
     if (limit_ == unlimited) {
