@@ -15,6 +15,12 @@ struct outcome {
     friend void PrintTo(const outcome& it, std::ostream* out) { *out << it.error << ", " << it.bytes; }
 };
 
+inline outcome outcome_of(IAsynIoOperation* operation) {
+    outcome found{};
+    operation->GetIoResult(&found.error, &found.bytes);
+    return found;
+}
+
 // One operation, with a buffer if it is given a size. Its window is all of that.
 class request {
 public:
@@ -52,11 +58,7 @@ public:
         return wait();
     }
 
-    outcome result() const {
-        outcome found{};
-        operation_->GetIoResult(&found.error, &found.bytes);
-        return found;
-    }
+    outcome result() const { return outcome_of(operation_.get()); }
     char* data() const {
         char* found = nullptr;
         operation_->GetOpBuffer(&found, nullptr);

@@ -62,8 +62,8 @@ struct connecting {
     explicit connecting(started_frame& frame) : operation(frame) {
         frame.run([&] { frame.frame->CreateTcpSocket(socket.out()); });
     }
-    void start(const std::string& host, std::uint16_t port,
-               std::int32_t priority = 0) { // on the frame thread
+    // On the frame thread.
+    void start(const std::string& host, std::uint16_t port, std::int32_t priority = 0) {
         EXPECT_EQ(socket->Connect(operation.get(), host.size(), host.data(), port, priority), S_OK);
     }
 

@@ -3,10 +3,10 @@
 #include "framework/dns/resolver.h"
 #include "framework/frame_thread.h"
 #include "framework/plain_peer.h"
+#include "framework/started_frame.h"
 #include "platform/host_lookup.h"
 #include "platform/network.h"
 
-#include <gmock/gmock.h>
 #include <sstream>
 
 namespace framework {
@@ -64,12 +64,6 @@ struct listener final : platform::com_object<IConnectManagerEvents> {
     IAsynIoOperation* ended = nullptr;
 };
 
-struct sink final : platform::com_object<IAsynIoOperationEvents> {
-    HRESULT OnIoComplete(IAsynIoOperation*) override { return done.release(), S_OK; }
-
-    std::binary_semaphore done{0};
-};
-
 TEST(connect_reports, tell_every_step_and_keep_the_averages) {
     const plain_listener second("127.1.0.2");
     platform::replace_resolv_conf("");
@@ -81,16 +75,18 @@ TEST(connect_reports, tell_every_step_and_keep_the_averages) {
     const auto statistics = make_object<numbers>();
     statistics->values["connect_manager/connect_time_average"] = 1000;
     const auto log = make_object<listener>();
-    const auto ended = make_object<sink>();
+    std::binary_semaphore ended(0);
+    const auto sink = make_object<operation_sink>();
+    sink->on_complete = [&](auto) { ended.release(); };
     {
         frame_thread frame(statistics.get());
         frame.engine.connects->reports().Advise(log.get());
         const auto operation = make_object<CAsynIoOperation>(
-            frame.engine.io_manager, std::make_shared<CAsynIoOperationObjects>(), ended.get());
+            frame.engine.io_manager, std::make_shared<CAsynIoOperationObjects>(), sink.get());
         operation->SetOpParam(0);
         const auto socket = make_object<CAsynTcpSocket>(frame.engine);
         frame.run([&] { socket->Connect(operation.get(), 8, "two.test", second.port(), 7); });
-        ended->done.acquire();
+        ended.acquire();
         EXPECT_EQ(log->ended, operation.get());
         frame.run([&] { socket->Close(); });
         release_resolver(frame.engine.io_manager);

@@ -1,8 +1,5 @@
 #include "framework/started_frame.h"
 
-#include <future>
-#include <thread>
-
 namespace framework {
 namespace {
 

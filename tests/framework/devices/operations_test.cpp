@@ -1,6 +1,6 @@
 #include "framework/devices/operation_object.h"
 #include "framework/frame/asyn_io_handler.h"
-#include "framework/started_frame.h"
+#include "framework/request.h"
 
 #include <future>
 
@@ -10,25 +10,10 @@ namespace {
 using platform::make_object;
 using testing::ElementsAre;
 
-struct result {
-    std::int32_t error;
-    std::uint32_t bytes;
-
-    bool operator==(const result&) const = default;
-};
-
-result result_of(IAsynIoOperation* operation) {
-    result found{};
-    operation->GetIoResult(&found.error, &found.bytes);
-    return found;
-}
-
 class operations : public testing::Test {
 protected:
     operations() {
-        sink->on_complete = [this](IAsynIoOperation* operation) {
-            completed.push_back(result_of(operation));
-        };
+        sink->on_complete = [this](auto* operation) { completed.push_back(outcome_of(operation)); };
     }
 
     com_ptr<IAsynIoOperation> create() {
@@ -44,7 +29,7 @@ protected:
     started_frame started;
     IAsynFrame& frame = *started.frame;
     com_ptr<operation_sink> sink = make_object<operation_sink>();
-    std::vector<result> completed;
+    std::vector<outcome> completed;
 };
 
 TEST_F(operations, complete_with_the_result_that_was_set) {
@@ -59,7 +44,7 @@ TEST_F(operations, complete_with_the_result_that_was_set) {
     settle();
     EXPECT_EQ(frame.PostCompletion(operation.get()), S_OK); // from here
     settle();
-    EXPECT_THAT(completed, ElementsAre(result{5, 7}, result{5, 7}));
+    EXPECT_THAT(completed, ElementsAre(outcome{5, 7}, outcome{5, 7}));
 }
 
 TEST_F(operations, are_not_heard_of_once_they_are_detached) {
