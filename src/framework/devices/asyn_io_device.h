@@ -41,9 +41,10 @@ public:
     HRESULT Write(IAsynIoOperation* operation) override { return start(operation, &asyn_io_device::write); }
     HRESULT Close() override {
         if (!in_frame_thread()) return E_ACCESSDENIED;
-        if (!device_) return E_UNEXPECTED;
-        this->cancel_complete_io();
-        std::exchange(device_, nullptr)->close();
+        asyn_io_device* const closed = std::exchange(device_, nullptr);
+        if (!closed) return E_UNEXPECTED;
+        this->cancel_complete_io(); // whoever goes with that may close, too
+        closed->close();
         return S_OK;
     }
 

@@ -168,6 +168,27 @@ TEST_F(tcp_socket, ends_plain_requests_when_it_is_closed_and_drops_complete_ones
     EXPECT_EQ(whole.start(read), E_UNEXPECTED);
 }
 
+TEST_F(tcp_socket, may_be_closed_again_by_a_client_that_ends_with_its_request) {
+    struct client : operation_sink {
+        ~client() override { EXPECT_EQ(socket->Close(), E_UNEXPECTED); }
+
+        com_ptr<IAsynTcpSocket> socket;
+    };
+    const plain_socket peer = connect();
+    started.run([&] {
+        auto reader = platform::make_object<client>();
+        reader->socket = socket;
+        com_ptr<IAsynIoOperation> operation;
+        started.frame->CreateAsynIoOperation(reader.get(), operation.out());
+        operation->SetOpParam(0);
+        operation->NewOpBuffer(10);
+        operation->SetOpBufferRange(0, 10);
+        EXPECT_EQ(socket->ReadComplete(operation.get()), S_OK);
+        reader = nullptr; // now only the request holds it
+        EXPECT_EQ(socket->Close(), S_OK);
+    });
+}
+
 TEST_F(tcp_socket, may_be_released_while_it_reads) {
     const plain_socket peer = connect();
     request whole(started, 10);
