@@ -3,14 +3,9 @@
 // Compare medians of interleaved runs:
 //   build/release/bin/bench_frame --benchmark_repetitions=9
 //       --benchmark_enable_random_interleaving=true --benchmark_report_aggregates_only=true
-#include "interfaces/asyn_frame.h"
-#include "interfaces/asyn_frame_plugin.h"
-#include "interfaces/asyn_message_events.h"
-#include "interfaces/asyn_timer_events.h"
-#include "platform/com_object.h"
+#include "running_frame.h"
 
 #include <benchmark/benchmark.h>
-#include <functional>
 #include <latch>
 #include <mutex>
 #include <thread>
@@ -43,52 +38,28 @@ struct receiver {
     std::latch* all_arrived = nullptr;
 };
 
-class frame_loop {
+class frame_message_loop {
 public:
-    frame_loop() {
-        com_ptr<IClassFactory> factory;
-        platform::get_class_object(platform::library_classes(), "{102BB7B2-307F-4F26-8EAC-54B1EE1F3F87}"_guid,
-                                   IClassFactory::iid, factory.out_void());
-        factory->CreateInstance(nullptr, IAsynFramePlugin::iid, plugin_.out_void());
-        frame_ = plugin_.as<IAsynFrame>();
-        plugin_->Init(false, nullptr, nullptr, 0);
-        frame_->RegisterMessageSink(sink_.get());
-    }
-    ~frame_loop() {
-        frame_->UnregisterMessageSink(sink_.get());
-        plugin_->Uninit();
-    }
+    frame_message_loop() { frame_->RegisterMessageSink(sink_.get()); }
+    ~frame_message_loop() { frame_->UnregisterMessageSink(sink_.get()); }
 
     void post(const message& m) { frame_->PostMessage(sink_.get(), m.type, m.object, m.argument); }
 
     receiver& target() { return sink_->target; }
 
-    // Runs the action on the frame thread, and returns when it has ended.
-    void run(const std::function<void(IAsynFrame&)>& action) {
-        sink_->action = [&] { action(*frame_); };
-        frame_->SendMessage(sink_.get(), run_action, 0, 0);
-    }
-
 private:
-    static constexpr std::uint32_t run_action = 0;
-
-    struct sink : platform::com_object<IAsynMessageEvents> {
+    struct sink final : platform::com_object<IAsynMessageEvents> {
         HRESULT OnMessage(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override {
-            if (type == run_action)
-                action();
-            else
-                target.receive({type, object, argument});
+            target.receive({type, object, argument});
             return S_OK;
         }
         HRESULT OnMessageCanceled(std::uint32_t, std::intptr_t, std::intptr_t) override { return S_OK; }
 
         receiver target;
-        std::function<void()> action;
     };
 
-    com_ptr<IAsynFramePlugin> plugin_;
-    com_ptr<IAsynFrame> frame_;
-    com_ptr<sink> sink_ = platform::make_object<sink>();
+    const running_frame frame_;
+    const com_ptr<sink> sink_ = platform::make_object<sink>();
 };
 
 // A list under a lock behind one wake-up, since wake-ups alone are merged.
@@ -174,17 +145,17 @@ void set_and_kill_frame_timer(benchmark::State& state) {
     struct timer_sink : platform::com_object<IAsynTimerEvents> {
         HRESULT OnTimer(std::uint32_t) override { return S_OK; }
     };
-    frame_loop loop;
-    loop.run([&](IAsynFrame& frame) {
+    const running_frame frame;
+    frame.run([&] {
         const auto sink = platform::make_object<timer_sink>();
         const auto others = static_cast<std::uint32_t>(state.range(0));
-        for (std::uint32_t id = 1; id <= others; ++id) frame.SetTimer(sink.get(), id, interval(id), true);
+        for (std::uint32_t id = 1; id <= others; ++id) frame->SetTimer(sink.get(), id, interval(id), true);
         std::uint32_t number = 0;
         for (auto _ : state) {
-            frame.SetTimer(sink.get(), 0, interval(++number), true);
-            frame.KillTimer(sink.get(), 0);
+            frame->SetTimer(sink.get(), 0, interval(++number), true);
+            frame->KillTimer(sink.get(), 0);
         }
-        frame.KillTimers(sink.get());
+        frame->KillTimers(sink.get());
     });
 }
 
@@ -210,7 +181,7 @@ void set_and_kill_uv_timer(benchmark::State& state) {
 
 BENCHMARK(set_and_kill_frame_timer)->Name("timers/frame")->Arg(0)->Arg(1'000)->Arg(100'000)->UseRealTime();
 BENCHMARK(set_and_kill_uv_timer)->Name("timers/libuv")->Arg(0)->Arg(1'000)->Arg(100'000)->UseRealTime();
-BENCHMARK(post_from_eight_threads<frame_loop>)->Name("messages/frame")->UseManualTime();
+BENCHMARK(post_from_eight_threads<frame_message_loop>)->Name("messages/frame")->UseManualTime();
 BENCHMARK(post_from_eight_threads<uv_message_loop>)->Name("messages/libuv")->UseManualTime();
 
 } // namespace

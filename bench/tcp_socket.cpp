@@ -6,15 +6,9 @@
 //       --benchmark_enable_random_interleaving=true --benchmark_report_aggregates_only=true
 // "idle", the memory of a connection that waits for data, counts only in a process that runs nothing else:
 //   build/release/bin/bench_tcp_socket '--benchmark_filter=echo<frame_server>/1000/'
-#include "interfaces/asyn_frame.h"
-#include "interfaces/asyn_frame_plugin.h"
-#include "interfaces/asyn_io_operation.h"
-#include "interfaces/asyn_io_operation_events.h"
-#include "interfaces/asyn_message_events.h"
 #include "interfaces/asyn_tcp_listener.h"
 #include "interfaces/asyn_tcp_socket.h"
-#include "interfaces/plugin_exports.h"
-#include "platform/com_object.h"
+#include "running_frame.h"
 
 #include <algorithm>
 #include <array>
@@ -22,7 +16,6 @@
 #include <benchmark/benchmark.h>
 #include <chrono>
 #include <fstream>
-#include <functional>
 #include <latch>
 #include <memory>
 #include <netinet/in.h>
@@ -69,21 +62,14 @@ class frame_server : platform::com_object<IAsynIoOperationEvents> {
 public:
     frame_server(int count, bool echo) : connections_(count), echo_(echo) {
         AddRef(); // lives where it is
-        com_ptr<IClassFactory> factory;
-        DllGetClassObject("{102BB7B2-307F-4F26-8EAC-54B1EE1F3F87}"_guid, IClassFactory::iid,
-                          factory.out_void());
-        factory->CreateInstance(nullptr, IAsynFramePlugin::iid, plugin_.out_void());
-        plugin_->Init(false, nullptr, nullptr, 0);
-        frame_ = plugin_.as<IAsynFrame3>();
-        frame_->RegisterMessageSink(runner_.get());
-        run([&] {
+        frame_.run([&] {
             frame_->CreateTcpListener2(listener_.out());
             frame_->CreateAsynIoOperation(this, accept_.out());
             accept_->SetOpParam(0);
             listener_->Open2(htonl(INADDR_LOOPBACK), 0, accept_.get());
         });
         opened_.wait();
-        run([&] {
+        frame_.run([&] {
             struct : platform::com_object<IStringSetter> {
                 HRESULT Set(std::uint32_t, const char*) override { return S_OK; }
             } address;
@@ -93,21 +79,19 @@ public:
         });
     }
     ~frame_server() override {
-        run([&] {
+        frame_.run([&] {
             connections_.clear();
             listener_ = nullptr;
             accept_ = nullptr;
         });
-        frame_->UnregisterMessageSink(runner_.get());
-        plugin_->Uninit();
     }
 
     std::uint16_t port() const { return port_; }
     void accept() { accepted_.acquire(); }
     double serve() {
-        run([&] { cpu_ = cpu_seconds(); });
+        frame_.run([&] { cpu_ = cpu_seconds(); });
         ended_.wait();
-        run([&] { cpu_ = cpu_seconds() - cpu_; });
+        frame_.run([&] { cpu_ = cpu_seconds() - cpu_; });
         return cpu_;
     }
 
@@ -117,17 +101,6 @@ private:
         com_ptr<IAsynIoOperation> operation;
         bool writing = false;
     };
-
-    struct runner final : platform::com_object<IAsynMessageEvents> {
-        HRESULT OnMessage(std::uint32_t, std::intptr_t action, std::intptr_t) override {
-            return (*reinterpret_cast<const std::function<void()>*>(action))(), S_OK;
-        }
-        HRESULT OnMessageCanceled(std::uint32_t, std::intptr_t, std::intptr_t) override { return S_OK; }
-    };
-
-    void run(const std::function<void()>& action) {
-        frame_->SendMessage(runner_.get(), 0, reinterpret_cast<std::intptr_t>(&action), 0);
-    }
 
     HRESULT OnIoComplete(IAsynIoOperation* operation) override {
         if (operation == accept_)
@@ -171,9 +144,7 @@ private:
         }
     }
 
-    com_ptr<IAsynFramePlugin> plugin_;
-    com_ptr<IAsynFrame3> frame_;
-    const com_ptr<runner> runner_ = platform::make_object<runner>();
+    const running_frame frame_;
     com_ptr<IAsynTcpListener2> listener_;
     com_ptr<IAsynIoOperation> accept_;
     std::vector<connection> connections_;
