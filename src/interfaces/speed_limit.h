@@ -13,7 +13,7 @@ struct ISpeedLimit : IUnknown {
     // Grants as many bytes as may be moved now. When there are none, `wait` is how many milliseconds to wait
     // before asking again.
     virtual HRESULT Request(std::uint32_t wanted, std::uint32_t* granted, std::uint32_t* wait) = 0;
-    virtual HRESULT AddBytes(std::uint32_t bytes) = 0;
+    virtual HRESULT AddBytes(std::uint32_t bytes) = 0; // that were moved; the speed is made of them
     virtual HRESULT GetSpeed(std::uint32_t* speed) = 0;
     virtual HRESULT SetParent(ISpeedLimit* parent) = 0;
     virtual HRESULT GetParent(ISpeedLimit** parent) = 0;
