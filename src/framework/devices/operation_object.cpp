@@ -29,6 +29,11 @@ void* CAsynIoOperation::other_face(const guid& id) {
     return id == IAsynIoOperation::iid ? static_cast<IAsynIoOperation*>(this) : nullptr;
 }
 
+HRESULT CAsynIoOperation::GetOperationObject(CAsynIoOperation** object) {
+    *object = this;
+    return S_OK;
+}
+
 bool CAsynIoOperation::has_buffer_window() const {
     return window_length_ != 0 && std::uint64_t{window_offset_} + window_length_ <= record_.buffer_size();
 }
@@ -56,6 +61,11 @@ void CAsynIoOperation::on_io_complete(asyn_io_operation&) {
     if (listeners_.sink) deliver();
 }
 
+HRESULT CAsynIoOperation::SetOpParam(std::intptr_t param) {
+    param_ = param;
+    return S_OK;
+}
+
 HRESULT CAsynIoOperation::GetOpParam(std::intptr_t* param) {
     if (!param) return E_INVALIDARG;
     *param = param_;
@@ -73,6 +83,11 @@ HRESULT CAsynIoOperation::GetIoResult(std::int32_t* error, std::uint32_t* bytes)
     return S_OK;
 }
 
+HRESULT CAsynIoOperation::SetOpObject(IUnknown* object) {
+    object_ = object;
+    return S_OK;
+}
+
 HRESULT CAsynIoOperation::GetOpObject(IUnknown** object) {
     if (!object) return E_INVALIDARG;
     *object = com_ptr<IUnknown>(object_).detach();
@@ -87,6 +102,11 @@ HRESULT CAsynIoOperation::NewOpBuffer(std::uint32_t size) {
 HRESULT CAsynIoOperation::GetOpBuffer(char** data, std::uint32_t* size) {
     store(data, record_.buffer());
     store(size, record_.buffer_size());
+    return S_OK;
+}
+
+HRESULT CAsynIoOperation::FreeOpBuffer() {
+    record_.free_buffer();
     return S_OK;
 }
 

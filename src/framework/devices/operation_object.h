@@ -35,7 +35,10 @@ public:
     std::uint32_t window_length() const { return window_length_; }
 
     // Takes the reference for a request, which every record that returns gives back.
-    asyn_io_operation& take_record() { return AddRef(), record_; }
+    asyn_io_operation& take_record() {
+        AddRef();
+        return record_;
+    }
     asyn_io_operation& record() { return record_; } // for layers, while they hear of a request's end
 
     void push_layer(CAsynIoOperationLayer* layer, const std::array<std::uint32_t, 7>& context);
@@ -44,15 +47,15 @@ public:
     // Tells the next listener that the request has ended.
     void deliver();
 
-    HRESULT SetOpParam(std::intptr_t param) override { return param_ = param, S_OK; }
+    HRESULT SetOpParam(std::intptr_t param) override;
     HRESULT GetOpParam(std::intptr_t* param) override;
     HRESULT SetIoResult(std::int32_t error, std::uint32_t bytes) override;
     HRESULT GetIoResult(std::int32_t* error, std::uint32_t* bytes) override;
-    HRESULT SetOpObject(IUnknown* object) override { return object_ = object, S_OK; }
+    HRESULT SetOpObject(IUnknown* object) override;
     HRESULT GetOpObject(IUnknown** object) override;
     HRESULT NewOpBuffer(std::uint32_t size) override;
     HRESULT GetOpBuffer(char** data, std::uint32_t* size) override;
-    HRESULT FreeOpBuffer() override { return record_.free_buffer(), S_OK; }
+    HRESULT FreeOpBuffer() override;
     HRESULT SetOpBufferRange(std::uint32_t offset, std::uint32_t length) override;
     HRESULT GetOpBufferRange(std::uint32_t* offset, std::uint32_t* length) override;
     HRESULT SetOpPosition(std::uint32_t low, std::uint32_t high) override;
@@ -74,7 +77,7 @@ private:
     ~CAsynIoOperation() override { Detach(); }
 
     void* other_face(const guid& id) override;
-    HRESULT GetOperationObject(CAsynIoOperation** object) override { return *object = this, S_OK; }
+    HRESULT GetOperationObject(CAsynIoOperation** object) override;
 
     void on_io_complete(asyn_io_operation&) override;
     void on_io_abandoned(asyn_io_operation&) override { Release(); }
