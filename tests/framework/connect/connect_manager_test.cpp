@@ -1,9 +1,8 @@
+#include "framework/own_names.h"
 #include "framework/plain_peer.h"
 #include "framework/request.h"
 #include "interfaces/asyn_tcp_socket.h"
 #include "platform/error.h"
-#include "platform/host_lookup.h"
-#include "platform/network.h"
 #include "platform/wait.h"
 
 #include <deque>
@@ -162,22 +161,12 @@ TEST_F(connects, are_never_more_than_allowed_at_a_time) {
     // The frame stops with all of them under way.
 }
 
-// The names and addresses of the machine do not count.
 class named_connects : public connects {
 protected:
-    named_connects() {
-        platform::replace_resolv_conf("");
-        platform::replace_hosts_file("");
-    }
-    ~named_connects() override {
-        platform::replace_resolv_conf({});
-        platform::replace_hosts_file({});
-        platform::replace_host_lookup({});
-    }
+    const own_names names;
 };
 
 TEST_F(named_connects, fail_with_a_host_that_nobody_knows) {
-    platform::replace_host_lookup([](const std::string&) { return std::vector<std::string>(); });
     connecting lost(started);
     started.run([&] { lost.start("nowhere.test", 80); });
     EXPECT_EQ(lost.operation.wait(), (outcome{platform::host_not_found, 0}));
@@ -198,35 +187,17 @@ TEST_F(named_connects, all_end_when_every_second_address_refuses) {
     const std::size_t open_before = count_of("/proc/self/fd");
     const std::size_t threads_before = count_of("/proc/self/task");
 
-    constexpr int all = 2000;
-    std::counting_semaphore<> ended(0);
-    std::map<IAsynIoOperation*, com_ptr<IAsynTcpSocket>> sockets;
-    std::uint32_t most_connections = 0;
-    int connected = 0;
-    const auto sink = platform::make_object<operation_sink>();
-    sink->on_complete = [&](IAsynIoOperation* operation) {
-        std::int32_t error = -1;
-        operation->GetIoResult(&error, nullptr);
-        connected += error == 0;
-        most_connections = std::max(most_connections, ask(&IAsynFrame::GetConnectionCount));
-        sockets.extract(operation).mapped()->Close();
-        operation->Release();
-        ended.release();
-    };
+    std::deque<connecting> all;
+    for (int i = 0; i < 2000; ++i) all.emplace_back(started);
     started.run([&] {
-        for (int i = 0; i < all; ++i) {
-            IAsynIoOperation* operation;
-            started.frame->CreateAsynIoOperation(sink.get(), &operation);
-            operation->SetOpParam(0);
-            com_ptr<IAsynTcpSocket>& socket = sockets[operation];
-            started.frame->CreateTcpSocket(socket.out());
-            EXPECT_EQ(socket->Connect(operation, 9, "four.test", second.port(), 0), S_OK);
-        }
-        EXPECT_EQ(ask(&IAsynFrame::GetSynCount), std::uint32_t(all));
+        for (connecting& each : all) each.start("four.test", second.port());
     });
-    for (int i = 0; i < all; ++i) ended.acquire();
-    EXPECT_EQ(connected, all);
-    EXPECT_LE(most_connections, 100u);
+    for (connecting& each : all) { // a closed socket makes room for the next one
+        EXPECT_EQ(each.operation.wait(), (outcome{0, 0}));
+        EXPECT_LE(ask(&IAsynFrame::GetConnectionCount), 100u);
+        each.socket = nullptr;
+    }
+    started.run([] {});
     EXPECT_EQ(ask(&IAsynFrame::GetSynCount), 0u);
     EXPECT_EQ(ask(&IAsynFrame::GetConnectionCount), 0u);
     expect_at_most(open_before, "/proc/self/fd");

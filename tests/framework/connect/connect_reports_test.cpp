@@ -2,10 +2,9 @@
 #include "framework/devices/tcp_socket.h"
 #include "framework/dns/resolver.h"
 #include "framework/frame_thread.h"
+#include "framework/own_names.h"
 #include "framework/plain_peer.h"
 #include "framework/started_frame.h"
-#include "platform/host_lookup.h"
-#include "platform/network.h"
 
 #include <sstream>
 
@@ -66,8 +65,7 @@ struct listener final : platform::com_object<IConnectManagerEvents> {
 
 TEST(connect_reports, tell_every_step_and_keep_the_averages) {
     const plain_listener second("127.1.0.2");
-    platform::replace_resolv_conf("");
-    platform::replace_hosts_file("");
+    const own_names names;
     platform::replace_host_lookup([](const std::string&) {
         return std::vector<std::string>{"127.1.0.1", "127.1.0.2"};
     });
@@ -96,9 +94,6 @@ TEST(connect_reports, tell_every_step_and_keep_the_averages) {
     const std::int64_t once = statistics->values["connect_manager_once/connect_time_average"];
     EXPECT_EQ(statistics->values["connect_manager/connect_time_average"], (1000 + once) / 2);
     EXPECT_EQ(statistics->values.count("connect_manager/dns_time_average"), 1u);
-    platform::replace_resolv_conf({});
-    platform::replace_hosts_file({});
-    platform::replace_host_lookup({});
 }
 
 } // namespace

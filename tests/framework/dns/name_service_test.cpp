@@ -1,12 +1,11 @@
 // The whole service, as frames and other callers use it, against real name servers.
 #include "framework/dns/answers.h"
 #include "framework/dns/sync_dns.h"
+#include "framework/own_names.h"
 #include "framework/started_frame.h"
 #include "interfaces/asyn_dns.h"
 #include "platform/clock.h"
-#include "platform/host_lookup.h"
 #include "platform/module.h"
-#include "platform/network.h"
 #include "platform/socket.h"
 #include "platform/wait.h"
 #include "plugin_support/base/address_text.h"
@@ -89,19 +88,9 @@ std::future<host_answer> resolve(started_frame& frame, const std::string& host) 
     return answer->get_future();
 }
 
-// Without a test's own servers, the name service finds nobody to ask.
 class name_service : public testing::Test {
 protected:
-    name_service() {
-        platform::replace_resolv_conf("");
-        platform::replace_hosts_file("");
-        platform::replace_host_lookup([](auto&) { return std::vector<std::string>(); });
-    }
-    ~name_service() override {
-        platform::replace_resolv_conf({});
-        platform::replace_hosts_file({});
-        platform::replace_host_lookup({});
-    }
+    const own_names names;
 };
 
 TEST_F(name_service, answers_operations_on_a_later_turn_of_the_frame) {

@@ -1,8 +1,8 @@
 #include "framework/dns/request_list.h"
 
 #include "framework/dns/answers.h"
+#include "framework/own_names.h"
 #include "platform/clock.h"
-#include "platform/network.h"
 
 #include <future>
 #include <gmock/gmock.h>
@@ -27,19 +27,12 @@ struct lookup : dns_request {
 class request_list_test : public testing::Test, query_sender {
 protected:
     request_list_test() {
-        platform::replace_resolv_conf("nameserver 10.0.0.1\nnameserver ::1\nnameserver 10.0.0.2\n");
-        platform::replace_hosts_file("10.0.0.5 alpha.lan\n");
         platform::replace_host_lookup([silence = silence_.get_future().share()](auto&) {
             silence.wait();
             return std::vector<std::string>();
         });
     }
-    ~request_list_test() override {
-        silence_.set_value();
-        platform::replace_resolv_conf({});
-        platform::replace_hosts_file({});
-        platform::replace_host_lookup({});
-    }
+    ~request_list_test() override { silence_.set_value(); }
 
     void system_answers(std::vector<std::string> addresses) {
         platform::replace_host_lookup(
@@ -81,6 +74,8 @@ protected:
     request_list list{*this};
 
 private:
+    const own_names names_{"nameserver 10.0.0.1\nnameserver ::1\nnameserver 10.0.0.2\n",
+                           "10.0.0.5 alpha.lan\n"};
     std::promise<void> silence_;
 };
 
