@@ -4,7 +4,6 @@
 #include "platform/com_object.h"
 #include "plugin_support/com/events_raiser.h"
 
-#include <span>
 #include <string>
 #include <vector>
 

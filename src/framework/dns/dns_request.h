@@ -1,7 +1,5 @@
 #pragma once
 
-#include "platform/handle.h"
-
 #include <atomic>
 #include <cstdint>
 #include <span>

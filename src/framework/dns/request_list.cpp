@@ -3,6 +3,7 @@
 #include "platform/clock.h"
 #include "platform/network.h"
 #include "platform/text.h"
+#include "platform/wait.h"
 #include "plugin_support/base/address_text.h"
 #include "plugin_support/base/exceptions.h"
 

@@ -4,7 +4,6 @@
 #include "framework/dns/host_db.h"
 #include "framework/dns/hosts_file.h"
 #include "platform/host_lookup.h"
-#include "platform/wait.h"
 
 #include <mutex>
 

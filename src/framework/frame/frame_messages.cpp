@@ -1,5 +1,7 @@
 #include "framework/frame/frame_messages.h"
 
+#include <mutex>
+
 namespace framework {
 namespace {
 

@@ -8,7 +8,6 @@
 #include <array>
 #include <future>
 #include <list>
-#include <mutex>
 #include <unordered_map>
 #include <vector>
 

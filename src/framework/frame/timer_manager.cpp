@@ -1,5 +1,6 @@
 #include "framework/frame/timer_manager.h"
 
+#include "platform/clock.h"
 #include "platform/wait.h"
 #include "plugin_support/base/assertion.h"
 

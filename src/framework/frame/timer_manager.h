@@ -1,7 +1,5 @@
 #pragma once
 
-#include "platform/clock.h"
-
 #include <cstdint>
 #include <map>
 

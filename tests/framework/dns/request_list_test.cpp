@@ -3,6 +3,7 @@
 #include "framework/dns/answers.h"
 #include "framework/own_names.h"
 #include "platform/clock.h"
+#include "platform/wait.h"
 
 #include <future>
 #include <gmock/gmock.h>

@@ -1,5 +1,6 @@
 #include "framework/frame/timer_manager.h"
 #include "framework/started_frame.h"
+#include "platform/clock.h"
 #include "platform/wait.h"
 
 #include <future>
