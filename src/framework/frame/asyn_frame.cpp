@@ -195,6 +195,7 @@ HRESULT CAsynFrame::CreateTcpListener(IAsynTcpListener** out) {
     return create_device<CAsynTcpListener>(out, engine_);
 }
 
+// This one and CreateUdpSocket2 look at their argument first, and only then at the thread.
 HRESULT CAsynFrame::CreateTcpListener2(IAsynTcpListener2** out) {
     return out ? create_device<CAsynTcpListener>(out, engine_) : E_INVALIDARG;
 }
