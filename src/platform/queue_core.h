@@ -45,8 +45,8 @@ private:
     unsigned taken_in_a_row_ = 0;
     const unique_descriptor poll_;
     const unique_descriptor wake_; // written when something has come while the taker sleeps
-    // One socket is served after the other, each until it has nothing more to give: its next request then
-    // finds its memory still in the processor's cache.
+    // One socket is served after the other, each for a while: its next request then finds its memory still
+    // in the processor's cache.
     std::array<epoll_event, 64> events_;
     std::span<const epoll_event> ready_; // those of the events that are still to be looked at
     std::optional<file_transfers> files_;

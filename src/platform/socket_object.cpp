@@ -27,7 +27,7 @@ void socket_object::cancel() {
 
 void socket_object::on_ready(std::uint32_t events) {
     const std::scoped_lock hold(lock_);
-    if (descriptor_) transfers_.on_ready(descriptor_.get(), events);
+    if (descriptor_) transfers_.on_ready(descriptor_.get(), id_, events);
 }
 
 void socket_object::on_activity() {

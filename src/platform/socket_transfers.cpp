@@ -14,46 +14,45 @@ namespace {
 // After these no further event tells that there is something to read.
 constexpr std::uint32_t lasting = EPOLLRDHUP | EPOLLHUP | EPOLLERR | EPOLLPRI;
 
+// So many receives in a row find their memory still in the processor's cache. Then others get their turn.
+constexpr unsigned longest_row = 32;
+
 } // namespace
 
 bool socket_transfers::start(int descriptor, handle socket, const std::shared_ptr<queue_core>& queue,
                              io_request& request) {
     if (!join(queue)) return false;
     direction& way = way_of(request);
-    if (way.waiting.empty() && attempt(descriptor, way, request)) {
-        queue_->finish(request);
-        return true;
-    }
     way.waiting.push(request);
-    if (!way.watched && !watch(descriptor, socket, way)) {
-        request.error = socket_error(errno);
-        queue_->finish(way.waiting.pop()); // the first to wait is alone
-    }
+    serve(descriptor, socket, way);
     return true;
 }
 
-void socket_transfers::on_ready(int descriptor, std::uint32_t events) {
+void socket_transfers::on_ready(int descriptor, handle socket, std::uint32_t events) {
     if (events & lasting) stays_readable_ = true;
-    if (events & (EPOLLIN | lasting)) serve(descriptor, in_);
-    if (events & (EPOLLOUT | EPOLLHUP | EPOLLERR)) serve(descriptor, out_);
+    if (events & (EPOLLIN | lasting)) {
+        in_.ready = true;
+        received_in_a_row_ = 0;
+        serve(descriptor, socket, in_);
+    }
+    if (events & (EPOLLOUT | EPOLLHUP | EPOLLERR)) {
+        out_.ready = true;
+        serve(descriptor, socket, out_);
+    }
 }
 
 void socket_transfers::cancel() {
     if (!queue_) return;
     queue_->unless_ended([this] {
-        for (direction* way : {&in_, &out_})
-            while (!way->waiting.empty()) {
-                io_request& request = way->waiting.pop();
-                request.error = operation_aborted;
-                queue_->finish(request);
-            }
+        end_requests(in_, operation_aborted);
+        end_requests(out_, operation_aborted);
     });
 }
 
 void socket_transfers::close(int descriptor) {
     cancel();
     // Closing the descriptor alone would not do while a child process that is just starting has it too.
-    if (in_.watched || out_.watched) queue_->unwatch(descriptor);
+    if (watched_events_) queue_->unwatch(descriptor);
 }
 
 bool socket_transfers::join(const std::shared_ptr<queue_core>& queue) {
@@ -62,14 +61,21 @@ bool socket_transfers::join(const std::shared_ptr<queue_core>& queue) {
         set_last_error(invalid_parameter);
         return false;
     }
-    in_ = out_ = {};
+    *this = {};
     queue_ = queue;
     return true;
 }
 
-// Moves what can be moved now. False when the request has to wait for more.
+// Moves what can be moved now, and sees to it that an event tells when the rest can be.
+void socket_transfers::serve(int descriptor, handle socket, direction& way) {
+    while (!way.waiting.empty() && way.ready)
+        if (attempt(descriptor, way, way.waiting.front())) queue_->finish(way.waiting.pop());
+    if (!way.waiting.empty() && !way.watched && !watch(descriptor, socket, way))
+        end_requests(way, socket_error(errno));
+}
+
+// False when the request has to wait for more.
 bool socket_transfers::attempt(int descriptor, direction& way, io_request& request) {
-    if (!way.ready) return false;
     const int error = call(descriptor, request);
     way.ready = error != EAGAIN;
     if (!way.ready) return false;
@@ -77,21 +83,24 @@ bool socket_transfers::attempt(int descriptor, direction& way, io_request& reque
     // A receive that was given less than it asked for has emptied the socket: the next one need not try.
     if (request.kind_ == io_request::kind::receive && request.bytes > 0 && request.bytes < request.size_)
         way.ready = stays_readable_;
+    // Watched anew, the socket is heard of again at once, but after those that are ready by now.
+    if (&way == &in_ && ++received_in_a_row_ == longest_row) way.ready = way.watched = false;
     return true;
 }
 
-void socket_transfers::serve(int descriptor, direction& way) {
-    way.ready = true;
-    while (!way.waiting.empty() && attempt(descriptor, way, way.waiting.front()))
-        queue_->finish(way.waiting.pop());
+void socket_transfers::end_requests(direction& way, std::uint32_t error) {
+    while (!way.waiting.empty()) {
+        io_request& request = way.waiting.pop();
+        request.error = error;
+        queue_->finish(request);
+    }
 }
 
 bool socket_transfers::watch(int descriptor, handle socket, direction& way) {
-    const bool watched_before = in_.watched || out_.watched;
-    std::uint32_t events = 0;
-    if (in_.watched || &way == &in_) events |= EPOLLIN | EPOLLRDHUP | EPOLLPRI;
-    if (out_.watched || &way == &out_) events |= EPOLLOUT;
-    way.watched = queue_->watch(descriptor, socket, events, watched_before);
+    const std::uint32_t events =
+        watched_events_ | (&way == &in_ ? EPOLLIN | EPOLLRDHUP | EPOLLPRI : EPOLLOUT);
+    way.watched = queue_->watch(descriptor, socket, events, watched_events_ != 0);
+    if (way.watched) watched_events_ = events;
     return way.watched;
 }
 

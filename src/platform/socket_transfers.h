@@ -12,7 +12,8 @@ class socket_transfers {
 public:
     // False, with the reason in last_error(), when the socket belongs to another queue.
     bool start(int descriptor, handle socket, const std::shared_ptr<queue_core>& queue, io_request& request);
-    void on_ready(int descriptor, std::uint32_t events); // the queue's taker saw these epoll events
+    // The queue's taker saw these epoll events.
+    void on_ready(int descriptor, handle socket, std::uint32_t events);
     void cancel();
     void close(int descriptor); // cancels, and no event comes any more
 
@@ -20,22 +21,25 @@ private:
     struct direction {
         request_list waiting;
         bool ready = true;    // a call may have something to do; when not, an event will say so
-        bool watched = false; // the queue's taker hears those events
+        bool watched = false; // the queue's taker hears that event
     };
 
     bool join(const std::shared_ptr<queue_core>& queue);
     direction& way_of(const io_request& request) {
         return request.kind_ < io_request::kind::send ? in_ : out_;
     }
+    void serve(int descriptor, handle socket, direction& way);
     bool attempt(int descriptor, direction& way, io_request& request);
-    void serve(int descriptor, direction& way);
+    void end_requests(direction& way, std::uint32_t error);
     bool watch(int descriptor, handle socket, direction& way);
     static int call(int descriptor, io_request& request);
 
     std::shared_ptr<queue_core> queue_; // that of the first request
     direction in_;
     direction out_;
-    bool stays_readable_ = false; // no further event will tell of the peer's end, or of an error
+    std::uint32_t watched_events_ = 0;
+    unsigned received_in_a_row_ = 0; // since the last event
+    bool stays_readable_ = false;    // no further event will tell of the peer's end, or of an error
 };
 
 } // namespace platform

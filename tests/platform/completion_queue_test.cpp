@@ -81,6 +81,40 @@ TEST_F(completion_queue_test, serves_the_requests_of_one_direction_in_their_orde
     EXPECT_STREQ(text, "hello");
 }
 
+TEST_F(completion_queue_test, a_socket_that_never_runs_dry_leaves_others_their_turn) {
+    loopback::connection busy, quiet;
+    std::vector<char> sent(1000), received(sent.size());
+    std::iota(sent.begin(), sent.end(), 0);
+    std::vector<io_request> receiving(sent.size());
+    io_request sending, heard;
+    char letter;
+    // Both ways to ask for more than is served in a row: all at once, and one after the other.
+    constexpr std::size_t at_once = 100;
+    std::size_t started = 0, returned = 0, before_the_other = 0;
+    const auto receive_next = [&] {
+        ASSERT_TRUE(queue.receive(busy.near.get(), receiving[started], &received[started], 1));
+        ++started;
+    };
+    while (started < at_once) receive_next();
+    ASSERT_TRUE(queue.receive(quiet.near.get(), heard, &letter, 1));
+    ASSERT_TRUE(queue.send(busy.far.get(), sending, sent.data(), sent.size()));
+    expect(sending, no_error, sent.size());
+    ASSERT_TRUE(queue.send(quiet.far.get(), sending, "x", 1));
+    while (returned < sent.size()) {
+        io_request* const request = queue.take(patience);
+        if (request == &sending) continue;
+        if (request == &heard) {
+            before_the_other = returned;
+            continue;
+        }
+        ASSERT_EQ(request, &receiving[returned++]);
+        if (started < sent.size()) receive_next();
+    }
+    EXPECT_EQ(heard.bytes, 1);
+    EXPECT_LT(before_the_other, sent.size() / 2);
+    EXPECT_EQ(sent, received);
+}
+
 TEST_F(completion_queue_test, tells_the_end_of_the_peer_also_behind_a_short_receive) {
     for (const bool wait_for_both : {false, true}) {
         loopback::connection pair;
