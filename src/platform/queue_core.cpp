@@ -52,18 +52,22 @@ io_request* queue_core::take(std::uint32_t milliseconds) {
         if (ready_.empty()) find_ready_sockets(0);
         serve_next_socket();
     }
-    if (io_request* const next = finished_.pop()) return next;
+    if (io_request* const next = next_finished()) return next;
 
     const time_left left(milliseconds);
     while (true) {
-        while (!ready_.empty()) {
-            serve_next_socket();
-            if (io_request* const next = finished_.pop()) return next;
-        }
         const int wait = left.get();
         if (wait == 0 || finished_.fall_asleep()) find_ready_sockets(wait);
+        if (io_request* const next = next_finished()) return next;
+        if (wait == 0) return nullptr;
+    }
+}
+
+io_request* queue_core::next_finished() {
+    while (true) {
         if (io_request* const next = finished_.pop()) return next;
-        if (wait == 0 && ready_.empty()) return nullptr;
+        if (ready_.empty()) return nullptr;
+        serve_next_socket();
     }
 }
 

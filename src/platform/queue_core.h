@@ -38,6 +38,7 @@ public:
     }
 
 private:
+    io_request* next_finished(); // null when no ready socket has one to give either
     void find_ready_sockets(int milliseconds);
     void serve_next_socket();
 
