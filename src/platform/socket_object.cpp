@@ -9,7 +9,7 @@
 namespace platform {
 
 unique_handle socket_object::open(unique_descriptor descriptor, state at_first) {
-    const std::shared_ptr<socket_object> made(new socket_object(std::move(descriptor), at_first));
+    const auto made = std::make_shared<socket_object>(std::move(descriptor), at_first);
     const std::scoped_lock hold(made->lock_);
     made->id_ = add_object(made);
     return unique_handle(made->id_);

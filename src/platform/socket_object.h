@@ -16,6 +16,8 @@ class socket_object final : public object {
 public:
     enum class state { datagrams, unconnected, connecting, failed, connected, listening };
 
+    socket_object(unique_descriptor descriptor, state at_first)
+        : descriptor_(std::move(descriptor)), state_(at_first) {}
     static unique_handle open(unique_descriptor descriptor, state at_first);
 
     bool start(const std::shared_ptr<queue_core>& queue, io_request& request);
@@ -42,9 +44,6 @@ public:
     }
 
 private:
-    socket_object(unique_descriptor descriptor, state at_first)
-        : descriptor_(std::move(descriptor)), state_(at_first) {}
-
     // These leave the reason in last_error() when they return false.
     bool is_open() const;
     bool serves(const io_request& request);
