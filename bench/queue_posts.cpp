@@ -1,4 +1,5 @@
-// Posting from another thread: the completion queue beside a list with an eventfd, and beside libuv.
+// Posting packets from another thread, which the taker reads: the completion queue beside a list with an
+// eventfd, and beside libuv.
 //
 // Compare medians of interleaved runs:
 //   build/release/bin/bench_queue_posts --benchmark_repetitions=15
@@ -19,21 +20,26 @@ namespace {
 
 constexpr int packets = 100'000;
 
+struct packet : platform::io_request {
+    std::intptr_t text = 0;
+};
+
 struct queue_posts {
     platform::completion_queue queue;
-    std::vector<platform::io_request> requests{packets};
 
-    void post(int number) { queue.post(requests[number]); }
-    void take_all() {
+    void post(packet& next) { queue.post(next); }
+    std::intptr_t take_all() {
+        std::intptr_t sum = 0;
         for (int taken = 0; taken < packets; ++taken)
-            benchmark::DoNotOptimize(queue.take(platform::infinite));
+            sum += static_cast<packet*>(queue.take(platform::infinite))->text;
+        return sum;
     }
 };
 
 // What one writes by hand: a list under a lock, and an eventfd for a taker that sleeps.
 struct epoll_posts {
     std::mutex lock;
-    std::vector<int> posted, taken;
+    std::vector<packet*> posted, taken;
     int wake = eventfd(0, EFD_NONBLOCK);
     int poll = epoll_create1(0);
 
@@ -45,16 +51,17 @@ struct epoll_posts {
         close(wake);
         close(poll);
     }
-    void post(int number) {
+    void post(packet& next) {
         bool first;
         {
             const std::scoped_lock hold(lock);
             first = posted.empty();
-            posted.push_back(number);
+            posted.push_back(&next);
         }
         if (first) eventfd_write(wake, 1);
     }
-    void take_all() {
+    std::intptr_t take_all() {
+        std::intptr_t sum = 0;
         for (int count = 0; count < packets;) {
             epoll_event event;
             eventfd_t value;
@@ -64,10 +71,11 @@ struct epoll_posts {
                 const std::scoped_lock hold(lock);
                 taken.swap(posted);
             }
-            for (int number : taken) benchmark::DoNotOptimize(number);
+            for (const packet* one : taken) sum += one->text;
             count += static_cast<int>(taken.size());
             taken.clear();
         }
+        return sum;
     }
 };
 
@@ -75,8 +83,9 @@ struct uv_posts {
     uv_loop_t loop;
     uv_async_t wake;
     std::mutex lock;
-    std::vector<int> posted, taken;
+    std::vector<packet*> posted, taken;
     int count = 0;
+    std::intptr_t sum = 0;
 
     uv_posts() {
         uv_loop_init(&loop);
@@ -88,10 +97,10 @@ struct uv_posts {
         uv_run(&loop, UV_RUN_DEFAULT);
         uv_loop_close(&loop);
     }
-    void post(int number) {
+    void post(packet& next) {
         {
             const std::scoped_lock hold(lock);
-            posted.push_back(number);
+            posted.push_back(&next);
         }
         uv_async_send(&wake);
     }
@@ -100,25 +109,31 @@ struct uv_posts {
             const std::scoped_lock hold(lock);
             taken.swap(posted);
         }
-        for (int number : taken) benchmark::DoNotOptimize(number);
+        for (const packet* one : taken) sum += one->text;
         count += static_cast<int>(taken.size());
         taken.clear();
         if (count == packets) uv_stop(&loop);
     }
-    void take_all() {
+    std::intptr_t take_all() {
         count = 0;
+        sum = 0;
         uv_run(&loop, UV_RUN_DEFAULT);
+        return sum;
     }
 };
 
 template <class Posts>
 void post(benchmark::State& state) {
     Posts posts;
+    std::vector<packet> sent(packets);
     for (auto _ : state) {
         std::jthread poster([&] {
-            for (int i = 0; i < packets; ++i) posts.post(i);
+            for (packet& next : sent) {
+                next.text = 1;
+                posts.post(next);
+            }
         });
-        posts.take_all();
+        if (posts.take_all() != packets) state.SkipWithError("a packet was lost");
     }
     state.SetItemsProcessed(state.iterations() * packets);
 }
