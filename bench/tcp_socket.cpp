@@ -34,6 +34,9 @@ constexpr int echoes = 100'000;
 constexpr std::uint32_t buffer_size = 64 * 1024;
 constexpr std::int64_t bulk_size = 2'000'000'000;
 
+// Every server reads so often from a connection that goes on filling its buffer, before it turns to the next.
+constexpr int longest_row = 32;
+
 sockaddr_in loopback(std::uint16_t port) {
     return {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
 }
@@ -186,7 +189,10 @@ public:
             const int ready = epoll_wait(poll_, events.data(), events.size(), -1);
             for (int i = 0; i < ready; ++i) {
                 connection& one = *static_cast<connection*>(events[i].data.ptr);
-                const ssize_t bytes = recv(one.socket, one.memory.get(), buffer_size, 0);
+                ssize_t bytes;
+                int row = 0;
+                do bytes = recv(one.socket, one.memory.get(), buffer_size, 0);
+                while (bytes == buffer_size && ++row < longest_row);
                 if (bytes == 0)
                     close(one.socket), --connected_;
                 else if (echo_ && bytes > 0)
