@@ -58,7 +58,7 @@ std::uint32_t open_at(const native_place& place, const open_options& how, file_o
 
 opened_file open_path(std::string_view path, open_options how) {
     if (empties_file(how.disposition)) how.access |= access_write_data;
-    for (int tries = 8;; --tries) {
+    for (int tries = 100;; --tries) { // others may make and delete the file all the time
         auto place = locate(path);
         if (!place) return {};
         auto file = std::make_shared<file_object>();
