@@ -7,6 +7,7 @@
 #include <climits>
 #include <fcntl.h>
 #include <memory>
+#include <random>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -61,7 +62,8 @@ std::uint32_t fill_copy(file_object& source, const struct stat& status, file_obj
 } // namespace
 
 std::string spare_name() {
-    static std::atomic<unsigned> count;
+    // From anywhere on: a process that was killed, or one on another machine, may have had our number.
+    static std::atomic<unsigned> count = std::random_device()();
     return "~norvek" + std::to_string(getpid()) + "-" + std::to_string(++count) + ".tmp";
 }
 
