@@ -23,15 +23,24 @@ std::filesystem::path follow_links(std::filesystem::path file) {
 // The lock on the file is the turn to write. Whoever had it before has moved the file away, unless it was
 // killed and left it behind.
 unique_descriptor take_turn(const std::string& name) {
-    for (;;) {
-        unique_descriptor file(open(name.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
-        if (!file) {
-            if (errno == EACCES && unlink(name.c_str()) == 0) continue; // killed when it was made read-only
-            return file;
+    const auto open_with = [&](int flags) {
+        return unique_descriptor(open(name.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, 0600));
+    };
+    for (int tries = 1000;; --tries) {
+        unique_descriptor file = open_with(O_RDWR | O_CREAT);
+        // As the next content of a read-only file is at the end.
+        const bool is_read_only = !file && errno == EACCES;
+        if (is_read_only) file = open_with(O_RDONLY);
+        if (!file && is_read_only && errno == ENOENT) { // moved away just now, or the folder is read-only
+            if (tries > 0) continue;
+            errno = EACCES;
         }
+        if (!file) return file;
         while (flock(file.get(), LOCK_EX) != 0)
             if (errno != EINTR) return {};
-        if (leads_to(file.get(), AT_FDCWD, name.c_str(), AT_SYMLINK_NOFOLLOW)) return file;
+        if (!leads_to(file.get(), AT_FDCWD, name.c_str(), AT_SYMLINK_NOFOLLOW)) continue;
+        if (!is_read_only) return file;
+        if (unlink(name.c_str()) != 0) return {}; // left behind
     }
 }
 

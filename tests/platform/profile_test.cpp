@@ -1,7 +1,9 @@
 #include "platform/profile.h"
 
 #include "platform/error.h"
+#include "support/plain_rights.h"
 #include "support/scratch_folder.h"
+#include "support/small_volume.h"
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
@@ -153,6 +155,22 @@ TEST_F(profile, loses_nothing_between_two_writers) {
     write("mine");
     other.join();
     EXPECT_EQ(profile_section(path_, "a").size(), 40u);
+}
+
+TEST(read_only_profile, loses_nothing_between_writers_either) {
+    const small_volume volume("tmpfs"); // fast enough for them to meet
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    const std::string path = volume.path("a.ini");
+    ASSERT_TRUE(write_profile(path, "a", "old", "1"));
+    std::filesystem::permissions(volume.native() / "a.ini", std::filesystem::perms::owner_read);
+    std::vector<std::thread> writers;
+    for (const char* const key : {"b", "c", "d", "e", "f", "g"})
+        writers.emplace_back([&path, key] {
+            const plain_rights plain;
+            for (int i = 0; i < 100; ++i) EXPECT_TRUE(write_profile(path, "a", key, std::to_string(i)));
+        });
+    for (std::thread& writer : writers) writer.join();
+    EXPECT_EQ(profile_section(path, "a").size(), 7u);
 }
 
 } // namespace
