@@ -20,6 +20,19 @@ std::uint32_t unlink(entry_name file) {
     return change_names({file}, [&] { return result_of(unlinkat(file.folder, file.name, 0)); });
 }
 
+// Deletes a file that is still the one that was looked at, and as it was then. Many programs save by putting
+// a new file in the place of the old one.
+std::uint32_t unlink_unchanged(entry_name file, const struct stat& then) {
+    return change_names({file}, [&]() -> std::uint32_t {
+        struct stat now;
+        if (fstatat(file.folder, file.name, &now, AT_SYMLINK_NOFOLLOW) != 0) return file_error(errno);
+        const bool unchanged = id_of(now) == id_of(then) && now.st_size == then.st_size &&
+                               now.st_mtim.tv_sec == then.st_mtim.tv_sec &&
+                               now.st_mtim.tv_nsec == then.st_mtim.tv_nsec;
+        return unchanged ? result_of(unlinkat(file.folder, file.name, 0)) : sharing_violation;
+    });
+}
+
 // 0 when there is nothing of that name.
 mode_t mode_of(entry_name entry) {
     struct stat status;
@@ -28,6 +41,13 @@ mode_t mode_of(entry_name entry) {
 
 bool is_directory(entry_name entry) {
     return S_ISDIR(mode_of(entry));
+}
+
+// Whether `from` is the file `to` under another name, or a link to it.
+bool lead_to_one_file(entry_name from, entry_name to) {
+    struct stat file, target;
+    return fstatat(from.folder, from.name, &file, 0) == 0 &&
+           fstatat(to.folder, to.name, &target, AT_SYMLINK_NOFOLLOW) == 0 && id_of(file) == id_of(target);
 }
 
 std::uint32_t rename(entry_name from, entry_name to, if_exists existing) {
@@ -69,17 +89,26 @@ std::uint32_t flush_name(const native_place& place) {
 std::uint32_t move_to_volume(const native_place& from, const native_place& to, if_exists existing) {
     const entry_name old_entry{from.folder(), from.name()};
     const bool is_link = S_ISLNK(from.status().stx_mode);
+    struct stat old, made;
+    if (fstatat(old_entry.folder, old_entry.name, &old, AT_SYMLINK_NOFOLLOW) != 0) return file_error(errno);
     file_object source; // open until the end, so that nobody writes meanwhile
     const open_options nobody_writes{.access = access_read, .share = share_read | share_delete};
     if (!is_link)
         if (const std::uint32_t error = open_at(from, nobody_writes, source)) return error;
     const std::uint32_t copied = copy_to(to, existing, [&](entry_name place) {
-        return is_link ? copy_link(old_entry, place) : make_copy(source, place, purpose::move);
+        const std::uint32_t error =
+            is_link ? copy_link(old_entry, place) : make_copy(source, place, purpose::move);
+        if (error != no_error) return error;
+        return result_of(fstatat(place.folder, place.name, &made, AT_SYMLINK_NOFOLLOW));
     });
     if (copied != no_error) return copied;
     std::uint32_t error = flush_name(to);
-    if (error == no_error) error = unlink(old_entry);
-    if (error != no_error && !to.exists()) unlinkat(to.folder(), to.name(), 0);
+    if (error == no_error) {
+        error = unlink_unchanged(old_entry, old);
+        // Somebody else has deleted or moved the old file: ours may be the only one left.
+        if (error == file_not_found) return no_error;
+    }
+    if (error != no_error && !to.exists()) unlink_unchanged({to.folder(), to.name()}, made);
     return error;
 }
 
@@ -97,8 +126,9 @@ bool move_file(std::string_view from, std::string_view to, if_exists target) {
     const entry_name new_entry{new_place->folder(),
                                renames_itself ? new_place->written_name() : new_place->name()};
     if (renames_itself && last_name(old_entry.name) == last_name(new_entry.name)) return true;
-    // Of two names of one file the kernel would keep both, and say that it has moved it.
-    if (!renames_itself && target == if_exists::replace && old_place->is_same_file(*new_place))
+    // Of two names of one file the kernel would keep both, and say that it has moved it. A link in the place
+    // of its own file would lead to itself, and the file would be lost.
+    if (!renames_itself && target == if_exists::replace && lead_to_one_file(old_entry, new_entry))
         return report(sharing_violation);
     std::uint32_t error = rename(old_entry, new_entry, target);
     if (error == not_same_device && !renames_itself && !is_directory(old_entry))

@@ -60,6 +60,11 @@ TEST(file_move, never_loses_a_file_that_is_already_there) {
     EXPECT_EQ(last_error(), sharing_violation);
     EXPECT_FALSE(move_file(file, folder.path("b.txt")));
     EXPECT_EQ(last_error(), already_exists);
+
+    fs::create_symlink("b.txt", folder.native() / "link to b");
+    EXPECT_FALSE(move_file(folder.path("link to b"), folder.path("b.txt"), if_exists::replace));
+    EXPECT_EQ(last_error(), sharing_violation);
+    EXPECT_EQ(content_on_disk(folder.native() / "b.txt"), "a");
 }
 
 class file_copy : public testing::Test {

@@ -2,7 +2,10 @@
 #include "platform/file.h"
 #include "support/small_volume.h"
 
+#include <algorithm>
+#include <atomic>
 #include <gmock/gmock.h>
+#include <thread>
 
 namespace {
 
@@ -85,6 +88,38 @@ TEST_P(small_volume_files, stay_when_they_are_moved_to_where_they_are) {
     EXPECT_TRUE(move_file(volume.path("one\\a.bin"), volume.path("other\\a.bin"), if_exists::replace));
     EXPECT_FALSE(move_file(volume.path("one\\a.bin"), volume.path("other\\A.bin"), if_exists::replace));
     EXPECT_EQ(get_file_info(volume.path("one\\a.bin"))->size, 7);
+}
+
+TEST_P(small_volume_files, are_not_lost_when_others_save_or_move_them_meanwhile) {
+    namespace fs = std::filesystem;
+    const fs::path old = elsewhere.native() / "a.bin", moved = volume.native() / "a.bin";
+    const auto move = [&] { move_file(elsewhere.path("a.bin"), path, if_exists::replace); };
+    for (int round = 0; round < 10; ++round) {
+        elsewhere.write("a.bin", std::string(1 << 20, 'x'));
+        std::thread other(move);
+        move();
+        other.join();
+        EXPECT_FALSE(fs::exists(old));
+        ASSERT_TRUE(fs::exists(moved));
+        fs::remove(moved);
+    }
+
+    elsewhere.write("a.bin", std::string(3 << 20, 'x'));
+    elsewhere.write("new", "new");
+    std::atomic<bool> ended = false;
+    std::thread editor([&] {
+        const auto has_copy = [&] {
+            return std::ranges::any_of(names_on_disk(volume.native()),
+                                       [](const std::string& name) { return name.starts_with('~'); });
+        };
+        while (!ended && !has_copy()) {
+        }
+        fs::rename(elsewhere.native() / "new", old);
+    });
+    move();
+    ended = true;
+    editor.join();
+    EXPECT_EQ(content_on_disk(old), "new");
 }
 
 TEST_P(small_volume_files, arrive_as_links_when_they_were_links) {
