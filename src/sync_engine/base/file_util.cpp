@@ -5,8 +5,10 @@
 #include "platform/file.h"
 #include "platform/volume.h"
 #include "sync_engine/base/file_enumerator.h"
+#include "sync_engine/base/numbers.h"
 
 #include <algorithm>
+#include <random>
 #include <tuple>
 
 namespace halvesta::file_util {
@@ -23,10 +25,11 @@ bool get(const file_path& path, Value file_info::*field, Value& out) {
 using snapshot = std::vector<std::tuple<std::u16string, std::uint64_t, platform::file_time>>;
 
 // A file or folder and all that is below it, with sizes and times.
-snapshot take_snapshot(const file_path& root) {
+snapshot take_snapshot(const file_path& folder) {
+    const file_path root = folder.strip_trailing_separators();
     snapshot taken;
     const auto add = [&](const file_path& path, const platform::file_info& info) {
-        taken.emplace_back(path.text(), info.size, info.written);
+        taken.emplace_back(path.remove_prefix(root).text(), info.size, info.written);
     };
     if (const auto info = platform::get_file_info(root.utf8())) add(root, *info);
     FileEnumerator walk(root, true, enum_files | enum_directories);
@@ -119,8 +122,16 @@ bool copy_path(const file_path& source, const file_path& target, bool recursive)
 
 bool copy_then_delete(const file_path& source, const file_path& target) {
     const snapshot before = take_snapshot(source);
-    return copy_path(source, target, true) && platform::flush_volume(target.utf8()) &&
-           take_snapshot(source) == before && shell_delete(source, true);
+    if (!copy_path(source, target, true) || !platform::flush_volume(target.utf8())) return false;
+    // Nobody saves anything in it after the last look when it has another name by then: one that is never
+    // synced. Not every file system can rename every folder.
+    const std::u16string number = uint_to_wstring(std::random_device()());
+    const file_path aside = source.dir_name().append(u"~norvek" + number + u".tmp");
+    const bool is_aside = platform::move_file(source.utf8(), aside.utf8());
+    const file_path& old = is_aside ? aside : source;
+    if (take_snapshot(old) == before && platform::delete_tree(old.utf8())) return true;
+    if (is_aside) platform::move_file(aside.utf8(), source.utf8());
+    return false;
 }
 
 } // namespace halvesta::file_util

@@ -4,7 +4,9 @@
 #include "support/scratch_folder.h"
 #include "support/small_volume.h"
 
+#include <atomic>
 #include <gmock/gmock.h>
+#include <thread>
 
 namespace halvesta::file_util {
 namespace {
@@ -147,6 +149,25 @@ TEST(file_util, moves_folders_to_another_volume) {
     EXPECT_EQ(content_of(volume.native() / "b"), before);
     EXPECT_TRUE(shell_move(path(scratch.path("a")), path(volume.path("c"))));
     EXPECT_THAT(content_of(volume.native() / "c"), ElementsAre("sub", "sub/file: 2"));
+}
+
+TEST(file_util, keeps_what_is_saved_while_a_folder_moves_to_another_volume) {
+    const small_volume volume("tmpfs");
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    const scratch_folder scratch;
+    for (int i = 0; i < 1000; ++i) scratch.write("a/" + std::to_string(1000 + i));
+    const fs::path first = scratch.native() / "a/1000", last = scratch.native() / "a/1999";
+    std::atomic<bool> ended = false, saved = false;
+    std::thread editor([&] {
+        while (!ended && fs::exists(first)) {
+        }
+        saved = static_cast<bool>(std::ofstream(last) << "new" << std::flush);
+    });
+    move_path(path(scratch.path("a")), path(volume.path("b")));
+    ended = true;
+    editor.join();
+    EXPECT_TRUE(!saved || content_on_disk(last) == "new" ||
+                content_on_disk(volume.native() / "b/1999") == "new");
 }
 
 TEST(file_util, moves_links_that_lead_nowhere) {
