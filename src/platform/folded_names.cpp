@@ -79,6 +79,10 @@ bool reports_all_changes(int folder) {
     }
 }
 
+bool is_there(int folder, const std::string& name) {
+    return faccessat(folder, name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0 || errno != ENOENT;
+}
+
 // The names in the folders that were last asked about. The kernel reports each change in them, whoever makes
 // it, before the call that made it returns; the reports are read ahead of every look-up. So a look-up is
 // never older than the question, and a folder that files are being added to is not read again for each of
@@ -90,16 +94,21 @@ public:
         read_changes();
         const int id = watch(folder == AT_FDCWD ? path : way_to(folder) + '/' + path);
         if (const auto known = folders_.find(id); known != folders_.end()) {
-            known->second.last_use = ++uses_;
-            errno = ENOENT;
-            return known->second.names.first_like(name);
+            auto remembered = known->second.names.first_like(name);
+            if (!known->second.renaming && (!remembered || is_there(folder, path + *remembered))) {
+                known->second.last_use = ++uses_;
+                errno = ENOENT;
+                return remembered;
+            }
+            folders_.erase(known); // a name is being changed just now, and only the disk knows which it has
         }
         const unique_descriptor opened(
             openat(folder, path.empty() ? "." : path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         name_set names;
         const bool complete = opened && names.read(opened.get());
-        // A folder that nobody may read shows no name in any other case.
-        const int reason = complete || errno == EACCES ? ENOENT : errno;
+        // A folder that nobody may read shows no name in any other case. One that was there a moment ago has
+        // another name now, or is gone.
+        const int reason = complete || errno == EACCES ? ENOENT : errno == ENOENT ? EAGAIN : errno;
         auto found = names.first_like(name);
         // The path may have come to lead elsewhere since the watch was set.
         if (complete && id >= 0 && reports_all_changes(opened.get()) && watch(way_to(opened.get())) == id) {
@@ -118,6 +127,7 @@ private:
     struct folder_in_use {
         name_set names;
         std::uint64_t last_use;
+        std::uint32_t renaming = 0; // the number of a move whose old name was reported, and no new one yet
     };
 
     static std::string way_to(int descriptor) { return "/proc/self/fd/" + std::to_string(descriptor); }
@@ -145,12 +155,19 @@ private:
         if (event.mask & IN_Q_OVERFLOW) return forget_all();
         const auto folder = folders_.find(event.wd);
         if (folder == folders_.end()) return;
-        if (event.mask & IN_IGNORED)
+        if (event.mask & IN_IGNORED) {
             folders_.erase(folder);
-        else if (event.mask & (IN_CREATE | IN_MOVED_TO))
-            folder->second.names.add(event.name);
+            return;
+        }
+        folder_in_use& known = folder->second;
+        if (event.mask & (IN_CREATE | IN_MOVED_TO))
+            known.names.add(event.name);
         else
-            folder->second.names.remove(event.name);
+            known.names.remove(event.name);
+        if (event.mask & IN_MOVED_FROM)
+            known.renaming = event.cookie;
+        else if (event.cookie == known.renaming)
+            known.renaming = 0;
     }
 
     void make_room() {

@@ -12,8 +12,8 @@ namespace platform {
 bool comes_before(std::string_view a, std::string_view b);
 
 // The first name in a folder that equals the one asked for but for its case. The folder is given as openat
-// takes it; an empty path means the descriptor itself. Nothing, with errno set, when there is none (ENOENT)
-// or when that cannot be told.
+// takes it; an empty path means the descriptor itself. Nothing, with errno set, when there is none (ENOENT),
+// when the folder was renamed or deleted just now (EAGAIN), or when that cannot be told.
 std::optional<std::string> find_in_any_case(int folder, const std::string& path, std::string_view name);
 
 } // namespace platform

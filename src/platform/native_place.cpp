@@ -114,12 +114,21 @@ std::optional<native_place> locate(std::string_view path) {
 
     place.exists_ = read_status(place.folder(), place.name_, place.status_);
     if (!place.exists_ && errno == ENOENT) {
-        std::string written = place.name_;
-        if (!respell(place.folder(), place.name_)) {
+        const std::string written = place.name_;
+        std::string before;
+        bool has_folder = false;
+        // Others may change the case of a name on the way meanwhile. It is missing when the same place is
+        // found to be free twice, and the first time when it is the one that is written.
+        for (int tries = 0; tries < 8; ++tries) {
+            before = std::exchange(place.name_, written);
+            has_folder = respell(place.folder(), place.name_);
+            place.exists_ = has_folder && read_status(place.folder(), place.name_, place.status_);
+            if (place.exists_ || (errno != EAGAIN && place.name_ == before)) break;
+        }
+        if (!has_folder) {
             fail_with_file_error();
             return std::nullopt;
         }
-        place.exists_ = read_status(place.folder(), place.name_, place.status_);
         if (place.name_ != written) {
             const std::size_t last = written.rfind('/') + 1;
             place.written_name_ = place.name_.substr(0, last) + written.substr(last);

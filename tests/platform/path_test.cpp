@@ -6,8 +6,10 @@
 #include "support/scratch_folder.h"
 
 #include <algorithm>
+#include <atomic>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <thread>
 
 namespace {
 
@@ -142,6 +144,26 @@ TEST(path, follows_folders_that_change_fast) {
     scratch.write("Late");
     EXPECT_TRUE(locate(scratch.path("late"))->exists());
     EXPECT_FALSE(locate(scratch.path("link"))->exists());
+}
+
+TEST(path, is_not_called_missing_while_its_case_changes) {
+    const scratch_folder folder;
+    folder.write("a/b/file");
+    const fs::path old = folder.native() / "a", changed = folder.native() / "A";
+    for (const char* const name : {"a", "A", "a\\b\\file", "A\\b\\file", "A\\B\\FILE"}) {
+        const std::string path = folder.path(name);
+        for (int round = 0; round < 2000; ++round) {
+            std::atomic<bool> ended = false;
+            std::thread reader([&] {
+                do EXPECT_TRUE(get_file_info(path)) << name << ' ' << last_error();
+                while (!ended);
+            });
+            fs::rename(old, changed);
+            ended = true;
+            reader.join();
+            fs::rename(changed, old);
+        }
+    }
 }
 
 // Who asks would take a file that cannot be found for one that was deleted.
