@@ -94,7 +94,8 @@ std::uint32_t reserve(int file, off_t from, off_t to) {
             return std::cmp_greater(to - from, room) ? disk_full : no_error;
         }
         // Some file systems keep what they could get until the file is cut, even to the length that it has.
-        if (ftruncate(file, length_of(file)) != 0) return file_error(errno);
+        struct stat status;
+        if (fstat(file, &status) != 0 || ftruncate(file, status.st_size) != 0) return file_error(errno);
         return growth_error(reason);
     }
     return no_error;
