@@ -53,7 +53,17 @@ bool lead_to_one_file(entry_name from, entry_name to) {
 std::uint32_t rename(entry_name from, entry_name to, if_exists existing) {
     return change_names({from, to}, [&]() -> std::uint32_t {
         if (renameat2(from.folder, from.name, to.folder, to.name, RENAME_NOREPLACE) == 0) return no_error;
-        // A file system that does not know the flag says EINVAL.
+        // A file system that does not know the flag says EINVAL. A second name takes no other's place either,
+        // but folders have none, and some file systems give none to files.
+        if (errno == EINVAL) {
+            if (linkat(from.folder, from.name, to.folder, to.name, 0) == 0) {
+                const std::uint32_t error = result_of(unlinkat(from.folder, from.name, 0));
+                if (error != no_error) unlinkat(to.folder, to.name, 0);
+                return error;
+            }
+            if (errno != EEXIST) errno = EINVAL;
+        }
+        if (errno == EEXIST && existing == if_exists::fail) return already_exists;
         if (errno != EEXIST && errno != EINVAL) return file_error(errno);
         if (mode_of(to) != 0) {
             if (existing == if_exists::fail) return already_exists;

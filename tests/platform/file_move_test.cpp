@@ -2,7 +2,37 @@
 #include "platform/file.h"
 #include "support/scratch_folder.h"
 
+#include <cerrno>
 #include <gmock/gmock.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+// What a network file system does: it knows no flags, and others are faster.
+static std::string made_by_others;
+
+static void let_others_make_it() {
+    if (!made_by_others.empty()) std::ofstream(made_by_others) << "others";
+}
+
+extern "C" [[gnu::visibility("default")]] int renameat2(int from_folder, const char* from, int to_folder,
+                                                        const char* to, unsigned flags) noexcept {
+    if (made_by_others.empty())
+        return static_cast<int>(syscall(SYS_renameat2, from_folder, from, to_folder, to, flags));
+    errno = EINVAL;
+    return -1;
+}
+
+extern "C" [[gnu::visibility("default")]] int renameat(int from_folder, const char* from, int to_folder,
+                                                       const char* to) noexcept {
+    let_others_make_it();
+    return static_cast<int>(syscall(SYS_renameat2, from_folder, from, to_folder, to, 0));
+}
+
+extern "C" [[gnu::visibility("default")]] int linkat(int from_folder, const char* from, int to_folder,
+                                                     const char* to, int flags) noexcept {
+    let_others_make_it();
+    return static_cast<int>(syscall(SYS_linkat, from_folder, from, to_folder, to, flags));
+}
 
 namespace {
 
@@ -65,6 +95,21 @@ TEST(file_move, never_loses_a_file_that_is_already_there) {
     EXPECT_FALSE(move_file(folder.path("link to b"), folder.path("b.txt"), if_exists::replace));
     EXPECT_EQ(last_error(), sharing_violation);
     EXPECT_EQ(content_on_disk(folder.native() / "b.txt"), "a");
+}
+
+TEST(file_move, replaces_nothing_where_the_file_system_knows_no_flags) {
+    const scratch_folder folder;
+    folder.write("a.txt", "a");
+    made_by_others = folder.native() / "b.txt";
+    EXPECT_FALSE(move_file(folder.path("a.txt"), folder.path("b.txt")));
+    EXPECT_EQ(last_error(), already_exists);
+    EXPECT_EQ(content_on_disk(made_by_others), "others");
+    EXPECT_TRUE(move_file(folder.path("a.txt"), folder.path("b.txt"), if_exists::replace));
+    EXPECT_EQ(content_on_disk(made_by_others), "a");
+    made_by_others = folder.native() / "elsewhere";
+    EXPECT_TRUE(move_file(folder.path("b.txt"), folder.path("c.txt")));
+    EXPECT_THAT(names_on_disk(folder.native()), testing::UnorderedElementsAre("c.txt", "elsewhere"));
+    made_by_others.clear();
 }
 
 class file_copy : public testing::Test {
