@@ -78,6 +78,7 @@ public:
             unique_descriptor opened(
                 openat(entry.folder, entry.name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
             if (!opened && errno == ENOENT) continue;
+            if (!opened && (errno == EMFILE || errno == ENFILE)) return file_error(errno);
             if (!opened) return no_error; // who may not read it may still delete it
             if (!lock_for_change(opened.get())) return sharing_violation;
             files_.push_back({id_of(file), std::move(opened)});

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <csignal>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
 #include <vector>
@@ -123,6 +124,13 @@ TEST(file_sharing, covers_deleting_and_moving) {
     {
         const other_process writer(path, {access_write, share_read});
         refuses("open in another process");
+        rlimit before;
+        ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+        const rlimit none{0, before.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &none);
+        EXPECT_FALSE(delete_file(path)) << "without a descriptor to find out";
+        EXPECT_EQ(last_error(), too_many_open_files);
+        setrlimit(RLIMIT_NOFILE, &before);
     }
     const unique_handle writer = open_file(path, {access_write, share_read | share_delete});
     EXPECT_TRUE(move_file(path, folder.path("c.txt"))) << last_error();
