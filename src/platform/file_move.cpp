@@ -73,9 +73,10 @@ std::uint32_t rename(entry_name from, entry_name to, if_exists existing) {
     });
 }
 
-// Calls make(place) for a copy that gets the target's name only when it is whole.
+// Calls make(place) for a copy that gets the target's name only when it is whole. `replaced` tells whether it
+// took the place of another file.
 template <class Make>
-std::uint32_t copy_to(const native_place& target, if_exists existing, Make make) {
+std::uint32_t copy_to(const native_place& target, if_exists existing, bool& replaced, Make make) {
     const entry_name place{target.folder(), target.name()};
     if (target.exists() && existing == if_exists::fail) return already_exists;
     if (target.exists() && is_directory(place)) return access_denied;
@@ -83,7 +84,9 @@ std::uint32_t copy_to(const native_place& target, if_exists existing, Make make)
     const std::string spare = std::string(name.substr(0, name.rfind('/') + 1)) + spare_name();
     const entry_name beside{target.folder(), spare.c_str()};
     if (const std::uint32_t error = make(beside)) return error;
-    const std::uint32_t error = rename(beside, place, existing);
+    std::uint32_t error = rename(beside, place, if_exists::fail);
+    replaced = error == already_exists && existing == if_exists::replace;
+    if (replaced) error = rename(beside, place, if_exists::replace);
     if (error != no_error) unlinkat(beside.folder, beside.name, 0);
     return error;
 }
@@ -105,7 +108,8 @@ std::uint32_t move_to_volume(const native_place& from, const native_place& to, i
     const open_options nobody_writes{.access = access_read, .share = share_read | share_delete};
     if (!is_link)
         if (const std::uint32_t error = open_at(from, nobody_writes, source)) return error;
-    const std::uint32_t copied = copy_to(to, existing, [&](entry_name place) {
+    bool replaced = false;
+    const std::uint32_t copied = copy_to(to, existing, replaced, [&](entry_name place) {
         const std::uint32_t error =
             is_link ? copy_link(old_entry, place) : make_copy(source, place, purpose::move);
         if (error != no_error) return error;
@@ -118,7 +122,8 @@ std::uint32_t move_to_volume(const native_place& from, const native_place& to, i
         // Somebody else has deleted or moved the old file: ours may be the only one left.
         if (error == file_not_found) return no_error;
     }
-    if (error != no_error && !to.exists()) unlink_unchanged({to.folder(), to.name()}, made);
+    // What we replaced may have been the same file, moved by another process.
+    if (error != no_error && !replaced) unlink_unchanged({to.folder(), to.name()}, made);
     return error;
 }
 
@@ -153,7 +158,8 @@ bool copy_file(std::string_view from, std::string_view to, if_exists target, con
     if (!new_place) return false;
     if (target == if_exists::replace && source.place->is_same_file(*new_place))
         return report(sharing_violation);
-    const std::uint32_t error = copy_to(*new_place, target, [&](entry_name place) {
+    bool replaced = false;
+    const std::uint32_t error = copy_to(*new_place, target, replaced, [&](entry_name place) {
         return make_copy(*source.file, place, purpose::copy, progress);
     });
     return report(error == already_exists ? file_exists : error);

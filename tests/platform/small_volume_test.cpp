@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <gmock/gmock.h>
+#include <sys/wait.h>
 #include <thread>
 
 namespace {
@@ -101,6 +102,17 @@ TEST_P(small_volume_files, are_not_lost_when_others_save_or_move_them_meanwhile)
         other.join();
         EXPECT_FALSE(fs::exists(old));
         ASSERT_TRUE(fs::exists(moved));
+        fs::remove(moved);
+    }
+
+    for (int round = 0; round < 100; ++round) { // and between processes
+        elsewhere.write("a.bin", "x");
+        const pid_t other = fork();
+        move();
+        if (other == 0) _exit(0);
+        waitpid(other, nullptr, 0);
+        ASSERT_TRUE(fs::exists(old) || fs::exists(moved)) << round;
+        fs::remove(old);
         fs::remove(moved);
     }
 
