@@ -46,11 +46,13 @@ queue_core::queue_core()
 }
 
 io_request* queue_core::take(std::uint32_t milliseconds) {
-    // However fast packets are posted, the sockets get their turn.
+    // However fast packets are posted, the sockets get their turn: after a long row one before each packet,
+    // until all that are ready have had it.
     constexpr unsigned longest_row = 128;
     if (++taken_in_a_row_ >= longest_row) {
         if (ready_.empty()) find_ready_sockets(0);
         serve_next_socket();
+        if (ready_.empty()) taken_in_a_row_ = 0;
     }
     if (io_request* const next = next_finished()) return next;
 
@@ -66,6 +68,7 @@ io_request* queue_core::take(std::uint32_t milliseconds) {
 io_request* queue_core::next_finished() {
     while (true) {
         if (io_request* const next = finished_.pop()) return next;
+        taken_in_a_row_ = 0;
         if (ready_.empty()) return nullptr;
         serve_next_socket();
     }
@@ -78,7 +81,6 @@ void queue_core::find_ready_sockets(int milliseconds) {
 }
 
 void queue_core::serve_next_socket() {
-    taken_in_a_row_ = 0;
     if (ready_.empty()) return;
     const epoll_event event = ready_.front();
     ready_ = ready_.subspan(1);

@@ -55,17 +55,27 @@ TEST_F(completion_queue_test, keeps_the_order_of_each_of_many_threads) {
 }
 
 TEST_F(completion_queue_test, hears_of_sockets_while_packets_never_end) {
-    loopback::connection pair;
+    std::vector<loopback::connection> pairs(50);
+    std::vector<io_request> receiving(pairs.size());
     char letter;
-    io_request receiving, sending, packet;
-    ASSERT_TRUE(queue.receive(pair.near.get(), receiving, &letter, 1));
-    ASSERT_TRUE(queue.send(pair.far.get(), sending, "x", 1));
-    expect(sending, no_error, 1);
+    io_request sending, packet;
+    for (std::size_t i = 0; i < pairs.size(); ++i) {
+        ASSERT_TRUE(queue.receive(pairs[i].near.get(), receiving[i], &letter, 1));
+        ASSERT_TRUE(queue.send(pairs[i].far.get(), sending, "x", 1));
+        expect(sending, no_error, 1);
+    }
     queue.post(packet);
+    std::size_t received = 0;
     int packets = 0;
-    while (queue.take(patience) == &packet && ++packets < 10000) queue.post(packet);
-    EXPECT_LT(packets, 10000);
-    EXPECT_EQ(receiving.bytes, 1);
+    while (received < pairs.size() && packets < 1000) {
+        if (queue.take(patience) != &packet) {
+            ++received;
+            continue;
+        }
+        ++packets;
+        queue.post(packet);
+    }
+    EXPECT_EQ(received, pairs.size()); // all of them, and not one in a long while
 }
 
 TEST_F(completion_queue_test, serves_the_requests_of_one_direction_in_their_order) {
