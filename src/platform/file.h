@@ -93,8 +93,8 @@ enum class if_exists { fail, replace };
 
 // Moves a file or a folder. An existing target is already_exists, and a folder is never replaced. On the way
 // to another volume a file is copied, checked and only then deleted; a folder is an error: not_same_device.
-// A link moves as it is, not what it leads to. One name of a file does not replace another
-// (sharing_violation).
+// A link moves as it is, not what it leads to. Neither one name of a file nor a link to it replaces another
+// name of the file (sharing_violation).
 bool move_file(std::string_view from, std::string_view to, if_exists target = if_exists::fail);
 
 // Told now and then how far a copy has come; false ends it.
