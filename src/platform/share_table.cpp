@@ -67,7 +67,7 @@ public:
     // exist is file_not_found, and cannot be locked: others may make it at any moment.
     std::uint32_t add(entry_name entry) {
         // Again when another process was faster, and the name is free or another file's.
-        for (int tries = 0; tries < 8; ++tries) {
+        for (int tries = 0; tries < 100; ++tries) {
             struct stat file;
             if (fstatat(entry.folder, entry.name, &file, AT_SYMLINK_NOFOLLOW) != 0) return file_error(errno);
             if (!S_ISREG(file.st_mode)) return no_error;
@@ -85,7 +85,7 @@ public:
             if (leads_to(files_.back().descriptor.get(), entry.folder, entry.name, AT_SYMLINK_NOFOLLOW))
                 return no_error;
         }
-        return no_error;
+        return sharing_violation; // unlocked, it could be a file that somebody writes
     }
 
     void unlock() {
