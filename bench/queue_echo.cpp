@@ -3,8 +3,8 @@
 // Compare medians of interleaved runs:
 //   build/release/bin/bench_queue_echo --benchmark_repetitions=15
 //       --benchmark_enable_random_interleaving=true --benchmark_report_aggregates_only=true
-#include "platform/completion_queue.h"
-#include "platform/wait.h"
+#include "platform/queue/completion_queue.h"
+#include "platform/threads/wait.h"
 
 #include <algorithm>
 #include <array>

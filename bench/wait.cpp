@@ -1,5 +1,5 @@
 // What events cost: asking for one, setting one, and handing over to another thread.
-#include "platform/wait.h"
+#include "platform/threads/wait.h"
 
 #include <benchmark/benchmark.h>
 #include <vector>

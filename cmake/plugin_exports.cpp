@@ -1,6 +1,6 @@
 // Compiled into each plug-in by norvek_plugin.
 #include "interfaces/plugin_exports.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 
 HRESULT DllGetClassObject(const guid& class_id, const guid& id, void** out) {
     return platform::get_class_object(platform::library_classes(), class_id, id, out);

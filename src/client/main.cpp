@@ -1,9 +1,9 @@
 // Starts the host with all its plug-ins, and shows them coming and going until it is asked to end.
 #include "client/plugin_log.h"
-#include "platform/quit_request.h"
-#include "platform/wait.h"
-#include "plugin_support/base/file_version.h"
+#include "platform/process/quit_request.h"
+#include "platform/threads/wait.h"
 #include "plugin_support/com/module.h"
+#include "plugin_support/files/file_version.h"
 
 #include <iostream>
 

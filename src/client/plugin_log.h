@@ -2,7 +2,7 @@
 
 #include "interfaces/download_lib.h"
 #include "interfaces/download_lib_events.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 
 #include <string>
 #include <vector>

@@ -7,11 +7,11 @@
 #include "host/user_limits.h"
 #include "interfaces/speed_limit.h"
 #include "interfaces/string_array_setter.h"
-#include "platform/clock.h"
 #include "platform/debug_text.h"
+#include "platform/threads/clock.h"
 #include "plugin_support/base/assertion.h"
-#include "plugin_support/base/charset.h"
 #include "plugin_support/com/string_ex.h"
+#include "plugin_support/text/charset.h"
 
 namespace pindrel {
 namespace {

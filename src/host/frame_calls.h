@@ -2,7 +2,7 @@
 
 #include "interfaces/asyn_frame.h"
 #include "interfaces/asyn_message_events.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 
 #include <functional>
 #include <future>

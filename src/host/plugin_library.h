@@ -2,8 +2,8 @@
 
 #include "host/plugin_table.h"
 #include "interfaces/download_lib_plugin.h"
-#include "plugin_support/base/paths.h"
 #include "plugin_support/com/module.h"
+#include "plugin_support/files/paths.h"
 
 namespace pindrel {
 

@@ -2,8 +2,8 @@
 
 #include "host/stores/setting.h"
 #include "host/stores/stat_data.h"
-#include "plugin_support/base/text_tools.h"
 #include "plugin_support/com/guid_text.h"
+#include "plugin_support/text/text_tools.h"
 
 #include <algorithm>
 

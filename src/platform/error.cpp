@@ -1,6 +1,6 @@
 #include "platform/error.h"
 
-#include "platform/errno_table.h"
+#include "platform/internal/errno_table.h"
 
 #include <cerrno>
 

@@ -1,10 +1,10 @@
 // Connections as plug-ins use them, on a real frame.
 #include "framework/started_frame.h"
-#include "plugin_support/base/address_text.h"
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
 #include "plugin_support/framework_client/server_socket.h"
 #include "plugin_support/framework_client/socket_device.h"
+#include "plugin_support/machine/address_text.h"
 
 #include <semaphore>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "framework/started_frame.h"
-#include "platform/module.h"
+#include "platform/process/module.h"
 
 namespace framework {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "platform/host_lookup.h"
-#include "platform/network.h"
+#include "platform/net/host_lookup.h"
+#include "platform/net/network.h"
 
 namespace framework {
 

@@ -9,7 +9,7 @@
 #include "interfaces/asyn_message_events.h"
 #include "interfaces/asyn_timer_events.h"
 #include "interfaces/plugin_exports.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 
 #include <functional>
 #include <gmock/gmock.h>

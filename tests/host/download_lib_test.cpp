@@ -3,8 +3,8 @@
 #include "interfaces/download_lib_utility.h"
 #include "interfaces/speed_limit.h"
 #include "interfaces/zu_data.h"
-#include "platform/text.h"
-#include "plugin_support/base/charset.h"
+#include "platform/text/text.h"
+#include "plugin_support/text/charset.h"
 
 namespace pindrel {
 namespace {

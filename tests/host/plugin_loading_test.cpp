@@ -1,6 +1,6 @@
 #include "host/scripted_host.h"
-#include "platform/module.h"
-#include "platform/wait.h"
+#include "platform/process/module.h"
+#include "platform/threads/wait.h"
 
 #include <filesystem>
 #include <future>

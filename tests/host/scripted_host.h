@@ -2,7 +2,7 @@
 
 #include "host/download_lib.h"
 #include "host/plugins/script.h"
-#include "platform/clock.h"
+#include "platform/threads/clock.h"
 #include "plugin_support/com/guid_text.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"

@@ -1,9 +1,9 @@
 // Sockets on loopback for the tests.
 #pragma once
 
-#include "platform/completion_queue.h"
 #include "platform/error.h"
-#include "platform/wait.h"
+#include "platform/queue/completion_queue.h"
+#include "platform/threads/wait.h"
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 // What the tests of requests have in common.
 #pragma once
 
-#include "platform/completion_queue.h"
+#include "platform/queue/completion_queue.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "interfaces/language_service.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 
 #include <string>
 

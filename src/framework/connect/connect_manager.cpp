@@ -3,9 +3,9 @@
 #include "framework/devices/asyn_io_operation.h"
 #include "framework/dns/sync_dns.h"
 #include "framework/frame/singleton_instance.h"
-#include "platform/clock.h"
 #include "platform/error.h"
-#include "plugin_support/base/address_text.h"
+#include "platform/threads/clock.h"
+#include "plugin_support/machine/address_text.h"
 
 #include <algorithm>
 #include <netinet/in.h>

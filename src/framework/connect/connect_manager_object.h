@@ -1,7 +1,7 @@
 #pragma once
 
 #include "interfaces/connect_manager.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 #include "plugin_support/com/events_raiser.h"
 
 #include <string>

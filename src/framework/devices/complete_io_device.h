@@ -2,7 +2,7 @@
 
 #include "framework/devices/operation_layers.h"
 #include "interfaces/asyn_io_device.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 
 namespace framework {
 

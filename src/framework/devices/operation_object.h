@@ -3,7 +3,7 @@
 #include "framework/devices/asyn_io_operation.h"
 #include "framework/devices/operation_registry.h"
 #include "interfaces/asyn_io_operation.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 
 namespace framework {
 

@@ -1,8 +1,8 @@
 #include "framework/devices/tcp_listener.h"
 
 #include "framework/devices/tcp_socket.h"
-#include "plugin_support/base/address_text.h"
 #include "plugin_support/com/string_setter.h"
+#include "plugin_support/machine/address_text.h"
 
 namespace framework {
 namespace {

@@ -2,8 +2,8 @@
 
 #include "framework/devices/operation_object.h"
 #include "framework/dns/resolver.h"
-#include "plugin_support/base/address_text.h"
 #include "plugin_support/com/string_setter.h"
+#include "plugin_support/machine/address_text.h"
 
 namespace framework {
 namespace {

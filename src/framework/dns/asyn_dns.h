@@ -2,7 +2,7 @@
 
 #include "framework/frame/asyn_io_manager.h"
 #include "interfaces/asyn_dns.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 
 namespace framework {
 

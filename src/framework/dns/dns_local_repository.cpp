@@ -1,6 +1,6 @@
 #include "framework/dns/dns_local_repository.h"
 
-#include "platform/clock.h"
+#include "platform/threads/clock.h"
 
 namespace framework {
 

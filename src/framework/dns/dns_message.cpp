@@ -1,8 +1,8 @@
 #include "framework/dns/dns_message.h"
 
-#include "plugin_support/base/address_text.h"
 #include "plugin_support/base/exceptions.h"
-#include "plugin_support/base/text_tools.h"
+#include "plugin_support/machine/address_text.h"
+#include "plugin_support/text/text_tools.h"
 
 #include <cstring>
 #include <utility>

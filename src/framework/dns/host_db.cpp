@@ -1,9 +1,9 @@
 #include "framework/dns/host_db.h"
 
-#include "platform/clock.h"
-#include "platform/profile.h"
-#include "plugin_support/base/folders.h"
-#include "plugin_support/base/text_tools.h"
+#include "platform/settings/profile.h"
+#include "platform/threads/clock.h"
+#include "plugin_support/files/folders.h"
+#include "plugin_support/text/text_tools.h"
 
 namespace framework {
 namespace {

@@ -1,6 +1,6 @@
 #include "framework/dns/hosts_file.h"
 
-#include "plugin_support/base/address_text.h"
+#include "plugin_support/machine/address_text.h"
 
 #include <algorithm>
 

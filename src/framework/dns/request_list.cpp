@@ -1,11 +1,11 @@
 #include "framework/dns/request_list.h"
 
-#include "platform/clock.h"
-#include "platform/network.h"
-#include "platform/text.h"
-#include "platform/wait.h"
-#include "plugin_support/base/address_text.h"
+#include "platform/net/network.h"
+#include "platform/text/text.h"
+#include "platform/threads/clock.h"
+#include "platform/threads/wait.h"
 #include "plugin_support/base/exceptions.h"
+#include "plugin_support/machine/address_text.h"
 
 #include <algorithm>
 #include <random>

@@ -3,7 +3,7 @@
 #include "framework/dns/dns_local_repository.h"
 #include "framework/dns/host_db.h"
 #include "framework/dns/hosts_file.h"
-#include "platform/host_lookup.h"
+#include "platform/net/host_lookup.h"
 
 #include <mutex>
 

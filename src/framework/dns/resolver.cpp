@@ -1,7 +1,7 @@
 #include "framework/dns/resolver.h"
 
 #include "framework/dns/request_list.h"
-#include "platform/socket.h"
+#include "platform/net/socket.h"
 #include "plugin_support/base/thread.h"
 
 #include <array>

@@ -1,7 +1,7 @@
 #include "framework/dns/sync_dns.h"
 
 #include "framework/dns/resolver.h"
-#include "platform/wait.h"
+#include "platform/threads/wait.h"
 
 #include <cstring>
 #include <map>

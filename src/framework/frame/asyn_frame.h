@@ -9,7 +9,7 @@
 #include "interfaces/asyn_frame_plugin.h"
 #include "interfaces/download_lib.h"
 #include "interfaces/interface_leak.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 #include "plugin_support/com/events_raiser.h"
 
 namespace framework {

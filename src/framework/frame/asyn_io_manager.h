@@ -1,7 +1,7 @@
 #pragma once
 
 #include "framework/frame/timer_manager.h"
-#include "platform/completion_queue.h"
+#include "platform/queue/completion_queue.h"
 #include "plugin_support/base/thread.h"
 
 namespace framework {

@@ -1,7 +1,7 @@
 #include "framework/frame/timer_manager.h"
 
-#include "platform/clock.h"
-#include "platform/wait.h"
+#include "platform/threads/clock.h"
+#include "platform/threads/wait.h"
 #include "plugin_support/base/assertion.h"
 
 namespace framework {

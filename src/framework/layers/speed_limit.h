@@ -1,7 +1,7 @@
 #pragma once
 
 #include "interfaces/speed_limit.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 #include "plugin_support/base/speed_calculator.h"
 
 namespace framework {

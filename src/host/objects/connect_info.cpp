@@ -1,9 +1,9 @@
 #include "host/objects/connect_info.h"
 
 #include "host/objects/msg_pool.h"
-#include "plugin_support/base/decimal.h"
-#include "plugin_support/base/text_tools.h"
 #include "plugin_support/com/singleton.h"
+#include "plugin_support/text/decimal.h"
+#include "plugin_support/text/text_tools.h"
 
 #include <cstring>
 #include <initializer_list>

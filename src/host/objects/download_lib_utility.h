@@ -1,7 +1,7 @@
 #pragma once
 
 #include "interfaces/download_lib_utility.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 
 namespace pindrel {
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "interfaces/language_service.h"
-#include "platform/com_object.h"
-#include "platform/text.h"
+#include "platform/com/com_object.h"
+#include "platform/text/text.h"
 
 namespace pindrel {
 

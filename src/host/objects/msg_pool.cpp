@@ -1,8 +1,8 @@
 #include "host/objects/msg_pool.h"
 
 #include "host/stores/profile_entry.h"
-#include "platform/profile.h"
-#include "plugin_support/base/decimal.h"
+#include "platform/settings/profile.h"
+#include "plugin_support/text/decimal.h"
 
 #include <algorithm>
 

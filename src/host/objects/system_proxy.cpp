@@ -1,8 +1,8 @@
 #include "host/objects/system_proxy.h"
 
-#include "platform/network.h"
-#include "plugin_support/base/decimal.h"
-#include "plugin_support/base/text_tools.h"
+#include "platform/net/network.h"
+#include "plugin_support/text/decimal.h"
+#include "plugin_support/text/text_tools.h"
 
 #include <algorithm>
 #include <optional>

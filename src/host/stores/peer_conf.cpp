@@ -1,9 +1,9 @@
 #include "host/stores/peer_conf.h"
 
 #include "host/stores/profile_entry.h"
-#include "plugin_support/base/folders.h"
-#include "plugin_support/base/text_tools.h"
 #include "plugin_support/com/singleton.h"
+#include "plugin_support/files/folders.h"
+#include "plugin_support/text/text_tools.h"
 
 namespace pindrel {
 namespace {

@@ -1,7 +1,7 @@
 #include "host/stores/sealed_values.h"
 
-#include "plugin_support/base/base64.h"
 #include "plugin_support/crypto/seal.h"
+#include "plugin_support/text/base64.h"
 
 namespace pindrel {
 namespace {

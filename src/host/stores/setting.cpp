@@ -1,9 +1,9 @@
 #include "host/stores/setting.h"
 
 #include "host/stores/profile_entry.h"
-#include "platform/module.h"
-#include "platform/profile.h"
-#include "plugin_support/base/paths.h"
+#include "platform/process/module.h"
+#include "platform/settings/profile.h"
+#include "plugin_support/files/paths.h"
 
 namespace pindrel {
 namespace {

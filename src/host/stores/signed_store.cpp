@@ -2,10 +2,10 @@
 
 #include "platform/debug_text.h"
 #include "platform/error.h"
-#include "platform/file.h"
-#include "platform/whole_file.h"
-#include "plugin_support/base/hex.h"
+#include "platform/files/file.h"
+#include "platform/files/whole_file.h"
 #include "plugin_support/crypto/digest.h"
+#include "plugin_support/text/hex.h"
 
 namespace pindrel {
 namespace {

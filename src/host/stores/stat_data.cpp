@@ -1,8 +1,8 @@
 #include "host/stores/stat_data.h"
 
 #include "host/stores/stat_data_file.h"
-#include "plugin_support/base/folders.h"
 #include "plugin_support/com/singleton.h"
+#include "plugin_support/files/folders.h"
 
 namespace pindrel {
 

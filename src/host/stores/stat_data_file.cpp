@@ -1,9 +1,9 @@
 #include "host/stores/stat_data_file.h"
 
-#include "plugin_support/base/base64.h"
-#include "plugin_support/base/byte_stream.h"
 #include "plugin_support/crypto/digest.h"
 #include "plugin_support/crypto/seal.h"
+#include "plugin_support/text/base64.h"
+#include "plugin_support/wire/byte_stream.h"
 
 #include <algorithm>
 #include <array>

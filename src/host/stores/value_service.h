@@ -2,7 +2,7 @@
 
 #include "host/stores/value_store.h"
 #include "interfaces/setting.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 #include "plugin_support/com/string_setter.h"
 
 namespace pindrel {

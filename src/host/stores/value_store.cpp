@@ -1,6 +1,6 @@
 #include "host/stores/value_store.h"
 
-#include "plugin_support/base/decimal.h"
+#include "plugin_support/text/decimal.h"
 
 namespace pindrel {
 

@@ -1,6 +1,6 @@
 #include "plugin_support/base/eval_expression.h"
 
-#include "platform/clock.h"
+#include "platform/threads/clock.h"
 
 #include <algorithm>
 #include <charconv>

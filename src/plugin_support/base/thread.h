@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/wait.h"
+#include "platform/threads/wait.h"
 
 #include <atomic>
 

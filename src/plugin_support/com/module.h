@@ -2,7 +2,7 @@
 #pragma once
 
 #include "interfaces/com_ptr.h"
-#include "platform/module.h"
+#include "platform/process/module.h"
 
 #include <cstdint>
 #include <string>

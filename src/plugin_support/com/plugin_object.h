@@ -4,9 +4,9 @@
 #include "interfaces/download_lib_events.h"
 #include "interfaces/download_lib_plugin.h"
 #include "interfaces/language_service.h"
-#include "platform/com_object.h"
-#include "plugin_support/base/charset.h"
+#include "platform/com/com_object.h"
 #include "plugin_support/com/module_frame.h"
+#include "plugin_support/text/charset.h"
 
 namespace plugin_support {
 

@@ -1,7 +1,7 @@
 // Reference counts for objects that an owner may also keep on its stack or delete itself.
 #pragma once
 
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 #include "plugin_support/com/lock.h"
 
 #include <atomic>

@@ -1,7 +1,7 @@
 #include "plugin_support/crypto/seal.h"
 
-#include "plugin_support/base/hex.h"
 #include "plugin_support/crypto/aes.h"
+#include "plugin_support/text/hex.h"
 
 #include <algorithm>
 #include <array>

@@ -2,7 +2,7 @@
 
 #include "interfaces/asyn_io_operation.h"
 #include "interfaces/asyn_io_operation_events.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 
 #include <memory>
 #include <vector>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "interfaces/asyn_message_events.h"
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 
 namespace plugin_support {
 

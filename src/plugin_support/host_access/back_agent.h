@@ -2,7 +2,7 @@
 
 #include "interfaces/back_agent.h"
 #include "interfaces/com_ptr.h"
-#include "plugin_support/base/temp_filename.h"
+#include "plugin_support/files/temp_filename.h"
 
 namespace plugin_support {
 

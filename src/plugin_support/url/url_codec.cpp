@@ -1,9 +1,9 @@
 #include "plugin_support/url/url_codec.h"
 
-#include "platform/text.h"
-#include "plugin_support/base/character_iterator.h"
-#include "plugin_support/base/charset.h"
-#include "plugin_support/base/hex.h"
+#include "platform/text/text.h"
+#include "plugin_support/text/character_iterator.h"
+#include "plugin_support/text/charset.h"
+#include "plugin_support/text/hex.h"
 
 #include <memory>
 

@@ -1,8 +1,8 @@
 #include "plugin_support/url/url_file_name.h"
 
-#include "platform/text.h"
-#include "plugin_support/base/charset.h"
-#include "plugin_support/base/text_tools.h"
+#include "platform/text/text.h"
+#include "plugin_support/text/charset.h"
+#include "plugin_support/text/text_tools.h"
 #include "plugin_support/url/url_codec.h"
 #include "plugin_support/url/url_record.h"
 

@@ -1,6 +1,6 @@
 #include "plugin_support/url/url_record.h"
 
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "plugin_support/url/url_codec.h"
 
 #include <algorithm>

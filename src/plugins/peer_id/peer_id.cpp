@@ -1,6 +1,6 @@
 #include "plugins/peer_id/peer_id.h"
 
-#include "plugin_support/base/hex.h"
+#include "plugin_support/text/hex.h"
 
 #include <algorithm>
 #include <bit>

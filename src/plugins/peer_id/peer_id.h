@@ -1,7 +1,7 @@
 // The parts of a peer id. Servers take ids apart again, so their form is fixed.
 #pragma once
 
-#include "platform/network.h"
+#include "platform/net/network.h"
 
 #include <array>
 #include <cstdint>

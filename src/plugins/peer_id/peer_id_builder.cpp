@@ -1,9 +1,9 @@
 #include "plugins/peer_id/peer_id_builder.h"
 
-#include "platform/network.h"
-#include "platform/profile.h"
-#include "platform/volume.h"
-#include "plugin_support/base/folders.h"
+#include "platform/files/volume.h"
+#include "platform/net/network.h"
+#include "platform/settings/profile.h"
+#include "plugin_support/files/folders.h"
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/host_access/stat_data.h"
 #include "plugins/peer_id/peer_id.h"

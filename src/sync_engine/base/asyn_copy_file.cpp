@@ -1,7 +1,7 @@
 #include "sync_engine/base/asyn_copy_file.h"
 
 #include "platform/error.h"
-#include "platform/file.h"
+#include "platform/files/file.h"
 #include "sync_engine/base/file_util.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/directory.h"
+#include "platform/files/directory.h"
 #include "sync_engine/base/file_path.h"
 #include "sync_engine/base/time_value.h"
 

@@ -1,7 +1,7 @@
 // Local files read and written through handles, at any position.
 #pragma once
 
-#include "platform/file.h"
+#include "platform/files/file.h"
 #include "sync_engine/base/file_util.h"
 
 #include <cstdint>

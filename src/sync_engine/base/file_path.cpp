@@ -1,6 +1,6 @@
 #include "sync_engine/base/file_path.h"
 
-#include "plugin_support/base/no_case.h"
+#include "plugin_support/text/no_case.h"
 
 #include <algorithm>
 

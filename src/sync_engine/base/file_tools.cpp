@@ -1,8 +1,8 @@
 #include "sync_engine/base/file_tools.h"
 
-#include "platform/directory.h"
 #include "platform/error.h"
-#include "platform/path.h"
+#include "platform/files/directory.h"
+#include "platform/files/path.h"
 #include "sync_engine/base/file_enumerator.h"
 #include "sync_engine/base/numbers.h"
 #include "sync_engine/base/text.h"

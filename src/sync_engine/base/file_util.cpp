@@ -1,9 +1,9 @@
 #include "sync_engine/base/file_util.h"
 
-#include "platform/directory.h"
 #include "platform/error.h"
-#include "platform/file.h"
-#include "platform/volume.h"
+#include "platform/files/directory.h"
+#include "platform/files/file.h"
+#include "platform/files/volume.h"
 #include "sync_engine/base/file_enumerator.h"
 #include "sync_engine/base/numbers.h"
 

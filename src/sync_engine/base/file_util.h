@@ -1,7 +1,7 @@
 // Local files and folders by their paths. What fails returns false and leaves its results alone.
 #pragma once
 
-#include "platform/file_info.h"
+#include "platform/files/file_info.h"
 #include "sync_engine/base/file_path.h"
 #include "sync_engine/base/time_value.h"
 

@@ -1,6 +1,6 @@
 #include "sync_engine/base/numbers.h"
 
-#include "plugin_support/base/hex.h"
+#include "plugin_support/text/hex.h"
 
 #include <algorithm>
 #include <charconv>

@@ -1,8 +1,8 @@
 // Numbers and bytes as text, and back.
 #pragma once
 
-#include "platform/text.h"
-#include "plugin_support/base/decimal.h"
+#include "platform/text/text.h"
+#include "plugin_support/text/decimal.h"
 
 #include <cstdint>
 #include <string>

@@ -1,7 +1,7 @@
 #include "sync_engine/base/sql_statement.h"
 
-#include "platform/path.h"
-#include "platform/text.h"
+#include "platform/files/path.h"
+#include "platform/text/text.h"
 #include "sync_engine/base/sql_errors.h"
 
 namespace halvesta {

@@ -1,6 +1,6 @@
 #include "sync_engine/base/system_probes.h"
 
-#include "platform/network.h"
+#include "platform/net/network.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 // What the engine asks about the machine that it runs on.
 #pragma once
 
-#include "platform/machine.h"
+#include "platform/process/machine.h"
 
 #include <cstdint>
 

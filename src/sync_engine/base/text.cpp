@@ -1,6 +1,6 @@
 #include "sync_engine/base/text.h"
 
-#include "plugin_support/base/no_case.h"
+#include "plugin_support/text/no_case.h"
 
 namespace halvesta {
 namespace {

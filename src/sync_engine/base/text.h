@@ -2,7 +2,7 @@
 // is that of A to Z.
 #pragma once
 
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "plugin_support/url/url_codec.h"
 
 #include <algorithm>

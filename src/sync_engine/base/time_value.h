@@ -1,7 +1,7 @@
 // The times of files, as the engine compares and stores them.
 #pragma once
 
-#include "platform/clock.h"
+#include "platform/threads/clock.h"
 
 #include <cstdint>
 

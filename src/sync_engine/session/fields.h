@@ -3,7 +3,7 @@
 // order.
 #pragma once
 
-#include "plugin_support/base/byte_stream.h"
+#include "plugin_support/wire/byte_stream.h"
 #include "sync_engine/base/text.h"
 
 #include <concepts>

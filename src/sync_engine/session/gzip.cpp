@@ -1,6 +1,6 @@
 #include "sync_engine/session/gzip.h"
 
-#include "plugin_support/base/byte_stream.h"
+#include "plugin_support/wire/byte_stream.h"
 
 #include <array>
 #include <zlib.h>

@@ -1,6 +1,6 @@
 #include "sync_engine/session/session_commands.h"
 
-#include "plugin_support/base/address_text.h"
+#include "plugin_support/machine/address_text.h"
 
 namespace halvesta {
 namespace {

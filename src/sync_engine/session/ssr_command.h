@@ -10,7 +10,7 @@
 // begins with the length and the CRC-32 of what was encrypted, with AES-128 block by block.
 #pragma once
 
-#include "plugin_support/base/byte_stream.h"
+#include "plugin_support/wire/byte_stream.h"
 #include "sync_engine/base/cmd.h"
 
 namespace halvesta {

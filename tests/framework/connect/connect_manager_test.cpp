@@ -3,7 +3,7 @@
 #include "framework/request.h"
 #include "interfaces/asyn_tcp_socket.h"
 #include "platform/error.h"
-#include "platform/wait.h"
+#include "platform/threads/wait.h"
 
 #include <deque>
 #include <filesystem>

@@ -1,9 +1,9 @@
 #include "framework/dns/dns_local_repository.h"
 #include "framework/dns/host_db.h"
 #include "framework/dns/hosts_file.h"
-#include "platform/clock.h"
-#include "platform/profile.h"
-#include "plugin_support/base/folders.h"
+#include "platform/settings/profile.h"
+#include "platform/threads/clock.h"
+#include "plugin_support/files/folders.h"
 
 #include <gmock/gmock.h>
 

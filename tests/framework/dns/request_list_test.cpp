@@ -2,8 +2,8 @@
 
 #include "framework/dns/answers.h"
 #include "framework/own_names.h"
-#include "platform/clock.h"
-#include "platform/wait.h"
+#include "platform/threads/clock.h"
+#include "platform/threads/wait.h"
 
 #include <future>
 #include <gmock/gmock.h>

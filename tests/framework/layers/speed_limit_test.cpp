@@ -1,6 +1,6 @@
 #include "framework/layers/speed_limit.h"
 
-#include "platform/clock.h"
+#include "platform/threads/clock.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "host/stores/peer_conf.h"
 
-#include "platform/whole_file.h"
+#include "platform/files/whole_file.h"
 #include "support/scratch_folder.h"
 
 #include <gtest/gtest.h>

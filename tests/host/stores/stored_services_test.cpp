@@ -1,9 +1,9 @@
 #include "host/stores/stored_services.h"
 
-#include "platform/directory.h"
-#include "plugin_support/base/folders.h"
+#include "platform/files/directory.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
+#include "plugin_support/files/folders.h"
 
 #include <gtest/gtest.h>
 

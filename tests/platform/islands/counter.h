@@ -1,7 +1,7 @@
 // Two plug-ins and the test program all compile these classes in; each of them must get statics of its own.
 #pragma once
 
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 
 struct ICounter : IUnknown {
     static constexpr guid iid = "{0D7C3C5E-52E1-4B0E-9A3C-6C1C8B1E7A01}"_guid;

@@ -1,6 +1,6 @@
 #include "plugin_support/base/speed_calculator.h"
 
-#include "platform/clock.h"
+#include "platform/threads/clock.h"
 
 #include <gtest/gtest.h>
 

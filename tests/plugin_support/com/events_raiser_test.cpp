@@ -1,6 +1,6 @@
 #include "plugin_support/com/events_raiser.h"
 
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 
 #include <functional>
 #include <gmock/gmock.h>

@@ -1,7 +1,7 @@
 #include "plugin_support/com/module.h"
 
 #include "platform/islands/counter.h"
-#include "platform/module.h"
+#include "platform/process/module.h"
 #include "plugin_support/com/guid_text.h"
 
 #include <gmock/gmock.h>

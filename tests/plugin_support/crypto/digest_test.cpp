@@ -1,7 +1,7 @@
 #include "plugin_support/crypto/digest.h"
 
-#include "platform/text.h"
-#include "plugin_support/base/hex.h"
+#include "platform/text/text.h"
+#include "plugin_support/text/hex.h"
 
 #include <array>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 #include "plugin_support/host_access/file_io_system.h"
 #include "plugin_support/host_access/peer_info.h"
 

@@ -1,6 +1,6 @@
 #include "plugin_support/host_access/setting.h"
 
-#include "platform/com_object.h"
+#include "platform/com/com_object.h"
 
 #include <gtest/gtest.h>
 #include <map>

@@ -1,6 +1,6 @@
 #include "plugin_support/url/url_file_name.h"
 
-#include "plugin_support/base/charset.h"
+#include "plugin_support/text/charset.h"
 #include "support/gbk_service.h"
 
 #include <gtest/gtest.h>

@@ -1,8 +1,8 @@
 #include "plugins/peer_id/peer_id.h"
 
-#include "platform/file.h"
-#include "platform/profile.h"
-#include "plugin_support/base/folders.h"
+#include "platform/files/file.h"
+#include "platform/settings/profile.h"
+#include "plugin_support/files/folders.h"
 #include "plugins/peer_id/peer_id_builder.h"
 
 #include <gmock/gmock.h>

@@ -2,7 +2,7 @@
 #include "sync_engine/base/sql_statement.h"
 #include "sync_engine/base/sql_transaction.h"
 
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "support/small_volume.h"
 
 #include <gmock/gmock.h>

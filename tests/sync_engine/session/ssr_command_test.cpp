@@ -1,6 +1,6 @@
 #include "sync_engine/session/ssr_request.h"
 
-#include "plugin_support/base/hex.h"
+#include "plugin_support/text/hex.h"
 #include "support/failure_of.h"
 #include "sync_engine/session/gzip.h"
 #include "sync_engine/session/upload_check.h"

@@ -1,0 +1,26 @@
+#include "platform/files/access.h"
+
+#include "platform/files/file_info.h"
+#include "platform/files/path.h"
+#include "platform/internal/errno_table.h"
+
+#include <acl/libacl.h>
+#include <memory>
+#include <type_traits>
+
+namespace platform {
+
+bool grant_full_access(std::string_view path) {
+    const auto info = get_file_info(path);
+    const auto native = native_path(path);
+    if (!info || !native) return false;
+    const std::unique_ptr<std::remove_pointer_t<acl_t>, decltype(&acl_free)> everybody(acl_from_mode(0777),
+                                                                                       acl_free);
+    const auto set = [&](acl_type_t type) {
+        return acl_set_file(native->c_str(), type, everybody.get()) == 0 || fail_with_file_error();
+    };
+    if (!everybody) return fail_with_file_error();
+    return (!info->is_directory() || set(ACL_TYPE_DEFAULT)) && set(ACL_TYPE_ACCESS);
+}
+
+} // namespace platform

@@ -1,0 +1,148 @@
+#include "platform/files/file.h"
+
+#include "platform/files/internal/file_object.h"
+#include "platform/files/internal/file_status.h"
+#include "platform/files/internal/native_place.h"
+#include "platform/internal/errno_table.h"
+
+#include <cerrno>
+
+namespace platform {
+namespace {
+
+bool makes_file(std::uint32_t disposition) {
+    return disposition == create_new || disposition == create_always || disposition == open_always;
+}
+
+bool empties_file(std::uint32_t disposition) {
+    return disposition == create_always || disposition == truncate_existing;
+}
+
+// Pipes and devices could hang whoever reads them.
+std::uint32_t check_kind(int file, const open_options& how) {
+    struct stat status;
+    if (fstat(file, &status) != 0) return file_error(errno);
+    const bool opens =
+        S_ISREG(status.st_mode) || (S_ISDIR(status.st_mode) && how.flags & flag_open_directories);
+    return opens ? no_error : access_denied;
+}
+
+page_list one_page(void* const& buffer, std::size_t size) {
+    return {{&buffer, 1}, size};
+}
+
+} // namespace
+
+std::uint32_t open_at(const native_place& place, const open_options& how, file_object& opened) {
+    const bool makes = !place.exists();
+    if (makes && !makes_file(how.disposition)) return file_not_found;
+    if (!makes && how.disposition == create_new) return file_exists;
+    // Whatever it is, opening it must not hang.
+    int flags = access_mode(how.access) | O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
+    if (makes) flags |= O_CREAT | O_EXCL;
+    if (how.flags & flag_open_directories && S_ISDIR(place.status().stx_mode)) {
+        // Linux opens no folder for writing, but it can tell whether one may write there.
+        if (how.access & any_write_access && faccessat(place.folder(), place.name(), W_OK, AT_EACCESS) != 0)
+            return file_error(errno);
+        flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
+    }
+    unique_descriptor file(openat(place.folder(), place.name(), flags, 0666));
+    if (!file) return file_error(errno);
+    if (const std::uint32_t error = check_kind(file.get(), how)) return error;
+    if (const std::uint32_t error = opened.open(std::move(file), how)) return error;
+    // Until the file was in the table of open files, others could delete, move or replace it.
+    if (!leads_to(opened.descriptor(), place.folder(), place.name())) return file_not_found;
+    // Only now is it certain that nobody minds.
+    return !makes && empties_file(how.disposition) ? opened.resize(0) : no_error;
+}
+
+opened_file open_path(std::string_view path, open_options how) {
+    if (empties_file(how.disposition)) how.access |= access_write_data;
+    for (int tries = 100;; --tries) { // others may make and delete the file all the time
+        auto place = locate(path);
+        if (!place) return {};
+        auto file = std::make_shared<file_object>();
+        const std::uint32_t error = open_at(*place, how, *file);
+        if (error == no_error) return {std::move(file), std::move(place)};
+        // The look and the opening may have met different files, or one of them none.
+        const bool overtaken = error == file_exists      ? !place->exists()
+                               : error == file_not_found ? place->exists() || makes_file(how.disposition)
+                                                         : false;
+        if (overtaken && tries > 0) continue;
+        set_last_error(error);
+        return {};
+    }
+}
+
+unique_handle open_file(std::string_view path, const open_options& how) {
+    opened_file opened = open_path(path, how);
+    if (!opened.file) return {};
+    const bool takes_either = how.disposition == create_always || how.disposition == open_always;
+    set_last_error(takes_either && opened.place->exists() ? already_exists : no_error);
+    return unique_handle(add_object(std::move(opened.file)));
+}
+
+std::optional<std::size_t> read_at(handle file, std::uint64_t position, const page_list& memory) {
+    const auto object = find<file_object>(file);
+    if (!object) return {};
+    const transfer_result result = object->read(position, memory);
+    if (result.error != end_of_file && !report(result.error)) return {};
+    return result.bytes;
+}
+
+std::optional<std::size_t> read_at(handle file, std::uint64_t position, void* buffer, std::size_t size) {
+    return read_at(file, position, one_page(buffer, size));
+}
+
+bool write_at(handle file, std::uint64_t position, const page_list& memory) {
+    const auto object = find<file_object>(file);
+    return object && report(object->write(position, memory).error);
+}
+
+bool write_at(handle file, std::uint64_t position, const void* data, std::size_t size) {
+    void* const buffer = const_cast<void*>(data);
+    return write_at(file, position, one_page(buffer, size));
+}
+
+bool flush(handle file) {
+    const auto object = find<file_object>(file);
+    return object && report(object->flush());
+}
+
+bool resize(handle file, std::uint64_t size) {
+    const auto object = find<file_object>(file);
+    return object && report(object->resize(size));
+}
+
+std::optional<file_info> get_file_info(handle file) {
+    const auto object = find<file_object>(file);
+    if (!object) return {};
+    struct ::statx status;
+    if (statx(object->descriptor(), "", AT_EMPTY_PATH, wanted_status, &status) != 0) {
+        fail_with_file_error();
+        return {};
+    }
+    return to_file_info(status, "");
+}
+
+bool set_file_times(handle file, std::optional<file_time> accessed, std::optional<file_time> written) {
+    const auto object = find<file_object>(file);
+    if (!object) return false;
+    constexpr timespec unchanged{.tv_sec = 0, .tv_nsec = UTIME_OMIT};
+    const timespec times[] = {accessed ? to_timespec(*accessed) : unchanged,
+                              written ? to_timespec(*written) : unchanged};
+    return futimens(object->descriptor(), times) == 0 || fail_with_file_error();
+}
+
+bool set_attributes(std::string_view path, std::uint32_t attributes) {
+    const auto place = locate(path);
+    if (!place) return false;
+    struct stat status;
+    if (fstatat(place->folder(), place->name(), &status, 0) != 0) return fail_with_file_error();
+    constexpr mode_t anybody_writes = S_IWUSR | S_IWGRP | S_IWOTH;
+    const mode_t mode =
+        attributes & attribute_read_only ? status.st_mode & ~anybody_writes : status.st_mode | S_IWUSR;
+    return fchmodat(place->folder(), place->name(), mode & 07777, 0) == 0 || fail_with_file_error();
+}
+
+} // namespace platform

@@ -1,0 +1,36 @@
+// What the file system tells of a file or folder.
+#pragma once
+
+#include "platform/threads/clock.h"
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace platform {
+
+// The bits are stored, and known to the code above, by these values.
+enum file_attribute : std::uint32_t {
+    attribute_read_only = 0x1,
+    attribute_hidden = 0x2, // its name begins with a dot
+    attribute_directory = 0x10,
+    attribute_normal = 0x80, // none of the others
+    attribute_link = 0x400,
+};
+
+// A link shows what it leads to, and that it is one; who walks a tree must not follow it, or may never end.
+// One that leads nowhere shows itself.
+struct file_info {
+    std::uint32_t attributes = 0;
+    std::uint64_t size = 0;
+    file_time created = 0; // the last write where the file system keeps no birth time
+    file_time accessed = 0;
+    file_time written = 0;
+
+    bool is_directory() const { return attributes & attribute_directory; }
+    bool is_link() const { return attributes & attribute_link; }
+};
+
+std::optional<file_info> get_file_info(std::string_view path);
+
+} // namespace platform

@@ -1,0 +1,173 @@
+#include "platform/files/file.h"
+#include "platform/files/internal/file_copy.h"
+#include "platform/files/internal/file_object.h"
+#include "platform/files/internal/native_place.h"
+#include "platform/files/internal/share_table.h"
+#include "platform/internal/errno_table.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <string>
+
+namespace platform {
+namespace {
+
+std::uint32_t result_of(int call) {
+    return call == 0 ? no_error : file_error(errno);
+}
+
+std::uint32_t unlink(entry_name file) {
+    return change_names({file}, [&] { return result_of(unlinkat(file.folder, file.name, 0)); });
+}
+
+// Deletes a file that is still the one that was looked at, and as it was then. Many programs save by putting
+// a new file in the place of the old one.
+std::uint32_t unlink_unchanged(entry_name file, const struct stat& then) {
+    return change_names({file}, [&]() -> std::uint32_t {
+        struct stat now;
+        if (fstatat(file.folder, file.name, &now, AT_SYMLINK_NOFOLLOW) != 0) return file_error(errno);
+        const bool unchanged = id_of(now) == id_of(then) && now.st_size == then.st_size &&
+                               now.st_mtim.tv_sec == then.st_mtim.tv_sec &&
+                               now.st_mtim.tv_nsec == then.st_mtim.tv_nsec;
+        return unchanged ? result_of(unlinkat(file.folder, file.name, 0)) : sharing_violation;
+    });
+}
+
+// 0 when there is nothing of that name.
+mode_t mode_of(entry_name entry) {
+    struct stat status;
+    return fstatat(entry.folder, entry.name, &status, AT_SYMLINK_NOFOLLOW) == 0 ? status.st_mode : 0;
+}
+
+bool is_directory(entry_name entry) {
+    return S_ISDIR(mode_of(entry));
+}
+
+// Whether `from` is the file `to` under another name, or a link to it.
+bool lead_to_one_file(entry_name from, entry_name to) {
+    struct stat file, target;
+    return fstatat(from.folder, from.name, &file, 0) == 0 &&
+           fstatat(to.folder, to.name, &target, AT_SYMLINK_NOFOLLOW) == 0 && id_of(file) == id_of(target);
+}
+
+std::uint32_t rename(entry_name from, entry_name to, if_exists existing) {
+    return change_names({from, to}, [&]() -> std::uint32_t {
+        if (renameat2(from.folder, from.name, to.folder, to.name, RENAME_NOREPLACE) == 0) return no_error;
+        // A file system that does not know the flag says EINVAL. A second name takes no other's place either,
+        // but folders have none, and some file systems give none to files.
+        if (errno == EINVAL) {
+            if (linkat(from.folder, from.name, to.folder, to.name, 0) == 0) {
+                const std::uint32_t error = result_of(unlinkat(from.folder, from.name, 0));
+                if (error != no_error) unlinkat(to.folder, to.name, 0);
+                return error;
+            }
+            if (errno != EEXIST) errno = EINVAL;
+        }
+        if (errno == EEXIST && existing == if_exists::fail) return already_exists;
+        if (errno != EEXIST && errno != EINVAL) return file_error(errno);
+        if (mode_of(to) != 0) {
+            if (existing == if_exists::fail) return already_exists;
+            if (is_directory(from) || is_directory(to)) return access_denied;
+        }
+        return result_of(renameat(from.folder, from.name, to.folder, to.name));
+    });
+}
+
+// Calls make(place) for a copy that gets the target's name only when it is whole. `replaced` tells whether it
+// took the place of another file.
+template <class Make>
+std::uint32_t copy_to(const native_place& target, if_exists existing, bool& replaced, Make make) {
+    const entry_name place{target.folder(), target.name()};
+    if (target.exists() && existing == if_exists::fail) return already_exists;
+    if (target.exists() && is_directory(place)) return access_denied;
+    const std::string_view name = target.name();
+    const std::string spare = std::string(name.substr(0, name.rfind('/') + 1)) + spare_name();
+    const entry_name beside{target.folder(), spare.c_str()};
+    if (const std::uint32_t error = make(beside)) return error;
+    std::uint32_t error = rename(beside, place, if_exists::fail);
+    replaced = error == already_exists && existing == if_exists::replace;
+    if (replaced) error = rename(beside, place, if_exists::replace);
+    if (error != no_error) unlinkat(beside.folder, beside.name, 0);
+    return error;
+}
+
+// A power cut must not find the file gone from its old place and not yet in the new one.
+std::uint32_t flush_name(const native_place& place) {
+    const unique_descriptor folder = place.open_above(O_RDONLY);
+    if (!folder) return file_error(errno);
+    // Some file systems cannot flush folders.
+    return fsync(folder.get()) == 0 || errno == EINVAL ? no_error : file_error(errno);
+}
+
+std::uint32_t move_to_volume(const native_place& from, const native_place& to, if_exists existing) {
+    const entry_name old_entry{from.folder(), from.name()};
+    const bool is_link = S_ISLNK(from.status().stx_mode);
+    struct stat old, made;
+    if (fstatat(old_entry.folder, old_entry.name, &old, AT_SYMLINK_NOFOLLOW) != 0) return file_error(errno);
+    file_object source; // open until the end, so that nobody writes meanwhile
+    const open_options nobody_writes{.access = access_read, .share = share_read | share_delete};
+    if (!is_link)
+        if (const std::uint32_t error = open_at(from, nobody_writes, source)) return error;
+    bool replaced = false;
+    const std::uint32_t copied = copy_to(to, existing, replaced, [&](entry_name place) {
+        const std::uint32_t error =
+            is_link ? copy_link(old_entry, place) : make_copy(source, place, purpose::move);
+        if (error != no_error) return error;
+        return result_of(fstatat(place.folder, place.name, &made, AT_SYMLINK_NOFOLLOW));
+    });
+    if (copied != no_error) return copied;
+    std::uint32_t error = flush_name(to);
+    if (error == no_error) {
+        error = unlink_unchanged(old_entry, old);
+        // Somebody else has deleted or moved the old file: ours may be the only one left.
+        if (error == file_not_found) return no_error;
+    }
+    // What we replaced may have been the same file, moved by another process.
+    if (error != no_error && !replaced) unlink_unchanged({to.folder(), to.name()}, made);
+    return error;
+}
+
+} // namespace
+
+bool move_file(std::string_view from, std::string_view to, if_exists target) {
+    const auto old_place = locate(from);
+    if (!old_place) return false;
+    if (!old_place->exists()) return report(file_not_found);
+    const auto new_place = locate(to);
+    if (!new_place) return false;
+
+    const bool renames_itself = old_place->is_same_entry(*new_place);
+    const entry_name old_entry{old_place->folder(), old_place->name()};
+    const entry_name new_entry{new_place->folder(),
+                               renames_itself ? new_place->written_name() : new_place->name()};
+    if (renames_itself && last_name(old_entry.name) == last_name(new_entry.name)) return true;
+    // Of two names of one file the kernel would keep both, and say that it has moved it. A link in the place
+    // of its own file would lead to itself, and the file would be lost.
+    if (!renames_itself && target == if_exists::replace && lead_to_one_file(old_entry, new_entry))
+        return report(sharing_violation);
+    std::uint32_t error = rename(old_entry, new_entry, target);
+    if (error == not_same_device && !renames_itself && !is_directory(old_entry))
+        error = move_to_volume(*old_place, *new_place, target);
+    return report(error);
+}
+
+bool copy_file(std::string_view from, std::string_view to, if_exists target, const copy_progress& progress) {
+    const opened_file source = open_path(from, {.access = access_read, .share = share_all});
+    if (!source.file) return false;
+    const auto new_place = locate(to);
+    if (!new_place) return false;
+    if (target == if_exists::replace && source.place->is_same_file(*new_place))
+        return report(sharing_violation);
+    bool replaced = false;
+    const std::uint32_t error = copy_to(*new_place, target, replaced, [&](entry_name place) {
+        return make_copy(*source.file, place, purpose::copy, progress);
+    });
+    return report(error == already_exists ? file_exists : error);
+}
+
+bool delete_file(std::string_view path) {
+    const auto place = locate(path);
+    return place && report(unlink({place->folder(), place->name()}));
+}
+
+} // namespace platform

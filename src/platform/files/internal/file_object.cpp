@@ -1,0 +1,204 @@
+#include "platform/files/internal/file_object.h"
+
+#include "platform/error.h"
+#include "platform/internal/errno_table.h"
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <climits>
+#include <fcntl.h>
+#include <filesystem>
+#include <limits>
+#include <string>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <sys/uio.h>
+
+namespace platform {
+namespace {
+
+file_use use_of(const open_options& how) {
+    file_use use{.does = 0, .allows = how.share};
+    if (how.access & any_read_access) use.does |= share_read;
+    if (how.access & any_write_access) use.does |= share_write;
+    if (how.flags & flag_delete_on_close) use.does |= share_delete;
+    if (use.does == 0) use.allows = share_all; // who only looks at attributes is in nobody's way
+    return use;
+}
+
+std::string link_to(int file) {
+    return "/proc/self/fd/" + std::to_string(file);
+}
+
+// The file a second time, past the system's cache. Not every file system can do that.
+unique_descriptor open_direct(int file, std::uint32_t access) {
+    const int flags = access_mode(access) | O_DIRECT | O_DSYNC | O_CLOEXEC;
+    return unique_descriptor(::open(link_to(file).c_str(), flags));
+}
+
+// Under the name that the file has now: it may have been moved since it was opened.
+void delete_by_descriptor(int file) {
+    std::error_code gone;
+    const auto name = std::filesystem::read_symlink(link_to(file), gone);
+    if (!gone && leads_to(file, AT_FDCWD, name.c_str(), AT_SYMLINK_NOFOLLOW)) unlink(name.c_str());
+}
+
+// The memory from an offset on, as much of it as one call takes.
+using call_parts = std::array<iovec, IOV_MAX>;
+
+int fill(call_parts& parts, const page_list& memory, std::size_t offset) {
+    std::size_t page = offset / memory.page_size;
+    std::size_t skipped = offset % memory.page_size;
+    const std::size_t count = std::min(parts.size(), memory.pages.size() - page);
+    for (std::size_t i = 0; i < count; ++i, ++page, skipped = 0)
+        parts[i] = {static_cast<char*>(memory.pages[page]) + skipped, memory.page_size - skipped};
+    return static_cast<int>(count);
+}
+
+// Calls `move_some` with parts of the memory until all of it has been moved, or nothing more comes.
+template <class Move>
+transfer_result move_all(std::uint64_t position, const page_list& memory, Move move_some) {
+    call_parts parts;
+    std::size_t moved = 0;
+    while (moved < memory.size()) {
+        const int count = fill(parts, memory, moved);
+        const ssize_t more = move_some(parts.data(), count, static_cast<off_t>(position + moved));
+        if (more < 0 && errno == EINTR) continue;
+        if (more < 0) return {file_error(errno), moved};
+        if (more == 0) break;
+        moved += static_cast<std::size_t>(more);
+    }
+    return {no_error, moved};
+}
+
+off_t length_of(int file) {
+    struct stat status;
+    return fstat(file, &status) == 0 ? status.st_size : 0;
+}
+
+// FAT32 has no room for 4 GiB in one file.
+std::uint32_t growth_error(int errno_value) {
+    return errno_value == EFBIG ? disk_full : file_error(errno_value);
+}
+
+// Takes the space for what lies between the positions. The file's length stays.
+std::uint32_t reserve(int file, off_t from, off_t to) {
+    while (fallocate(file, FALLOC_FL_KEEP_SIZE, from, to - from) != 0) {
+        const int reason = errno;
+        if (reason == EINTR) continue;
+        if (reason == EOPNOTSUPP) {
+            struct statvfs volume;
+            if (fstatvfs(file, &volume) != 0) return file_error(errno);
+            const std::uint64_t room = volume.f_bavail * volume.f_frsize;
+            return std::cmp_greater(to - from, room) ? disk_full : no_error;
+        }
+        // Some file systems keep what they could get until the file is cut, even to the length that it has.
+        struct stat status;
+        if (fstat(file, &status) != 0 || ftruncate(file, status.st_size) != 0) return file_error(errno);
+        return growth_error(reason);
+    }
+    return no_error;
+}
+
+std::uint32_t set_length(int file, std::uint64_t wanted) {
+    if (std::cmp_greater(wanted, std::numeric_limits<off_t>::max())) return invalid_parameter;
+    const auto size = static_cast<off_t>(wanted);
+    if (const off_t old = length_of(file); size > old)
+        if (const std::uint32_t error = reserve(file, old, size)) return error;
+    return ftruncate(file, size) == 0 ? no_error : growth_error(errno);
+}
+
+} // namespace
+
+int access_mode(std::uint32_t access) {
+    if (!(access & any_write_access)) return O_RDONLY;
+    return access & any_read_access ? O_RDWR : O_WRONLY;
+}
+
+std::uint32_t file_object::open(unique_descriptor&& file, const open_options& how) {
+    if (const std::uint32_t error = claim_.take(file.get(), use_of(how))) return error;
+    file_ = std::move(file);
+    access_ = how.access;
+    delete_on_close_ = how.flags & flag_delete_on_close;
+    write_through_ = how.flags & (flag_unbuffered | flag_write_through);
+    if (how.flags & flag_unbuffered && access_ & (any_read_access | any_write_access))
+        direct_ = open_direct(file_.get(), access_);
+    return no_error;
+}
+
+void file_object::on_close() {
+    const auto alone = wait_for_transfers();
+    closed_ = true;
+    if (delete_on_close_) delete_by_descriptor(file_.get());
+    claim_.release();
+}
+
+std::shared_lock<std::shared_mutex> file_object::join_transfers() {
+    const std::scoped_lock turn(turn_);
+    return std::shared_lock(transfers_);
+}
+
+std::unique_lock<std::shared_mutex> file_object::wait_for_transfers() {
+    const std::scoped_lock turn(turn_);
+    return std::unique_lock(transfers_);
+}
+
+transfer_result file_object::read(std::uint64_t position, const page_list& memory) {
+    if (!(access_ & any_read_access)) return {access_denied, 0};
+    const auto running = join_transfers();
+    if (closed_) return {operation_aborted, 0};
+    const transfer_result result = move_all(position, memory, [&](const iovec* parts, int count, off_t at) {
+        if (direct_) {
+            const ssize_t read = preadv(direct_.get(), parts, count, at);
+            if (read >= 0 || errno != EINVAL) return read; // else it is not aligned
+        }
+        return preadv(file_.get(), parts, count, at);
+    });
+    if (result.error == no_error && result.bytes == 0 && memory.size() != 0) return {end_of_file, 0};
+    return result;
+}
+
+transfer_result file_object::write(std::uint64_t position, const page_list& memory) {
+    if (!(access_ & any_write_access)) return {access_denied, 0};
+    // What lies between the end and the position is growth like any other.
+    if (const std::uint32_t error = reserve_gap(position)) return {error, 0};
+    const auto running = join_transfers();
+    if (closed_) return {operation_aborted, 0};
+    bool cached = false;
+    transfer_result result = move_all(position, memory, [&](const iovec* parts, int count, off_t at) {
+        if (direct_) {
+            const ssize_t written = pwritev(direct_.get(), parts, count, at);
+            if (written >= 0 || errno != EINVAL) return written;
+        }
+        cached = true;
+        return pwritev(file_.get(), parts, count, at);
+    });
+    if (result.error == no_error && result.bytes < memory.size()) result.error = io_device_error;
+    if (result.error == no_error && cached && write_through_ && fdatasync(file_.get()) != 0)
+        result.error = file_error(errno);
+    return result;
+}
+
+std::uint32_t file_object::flush() {
+    const auto running = join_transfers();
+    if (closed_) return operation_aborted;
+    return fsync(file_.get()) == 0 ? no_error : file_error(errno);
+}
+
+std::uint32_t file_object::resize(std::uint64_t size) {
+    if (!(access_ & any_write_access)) return access_denied;
+    const auto alone = wait_for_transfers();
+    return closed_ ? operation_aborted : set_length(file_.get(), size);
+}
+
+std::uint32_t file_object::reserve_gap(std::uint64_t position) {
+    if (std::cmp_less_equal(position, length_of(file_.get()))) return no_error;
+    if (std::cmp_greater(position, std::numeric_limits<off_t>::max())) return invalid_parameter;
+    const auto alone = wait_for_transfers();
+    if (closed_) return operation_aborted;
+    const off_t from = length_of(file_.get()), to = static_cast<off_t>(position);
+    return from < to ? reserve(file_.get(), from, to) : no_error;
+}
+
+} // namespace platform

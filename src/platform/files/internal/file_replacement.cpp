@@ -1,0 +1,103 @@
+#include "platform/files/internal/file_replacement.h"
+
+#include "platform/files/internal/file_id.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/file.h>
+#include <sys/stat.h>
+
+namespace platform {
+namespace {
+
+// Where a chain of symbolic links ends, whether or not there is a file.
+std::filesystem::path follow_links(std::filesystem::path file) {
+    std::error_code error;
+    for (int links = 0; links < 40 && is_symlink(file, error); ++links)
+        file = file.parent_path() / read_symlink(file, error);
+    return file;
+}
+
+// The lock on the file is the turn to write. Whoever had it before has moved the file away, unless it was
+// killed and left it behind.
+unique_descriptor take_turn(const std::string& name) {
+    const auto open_with = [&](int flags) {
+        return unique_descriptor(open(name.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, 0600));
+    };
+    for (int tries = 1000;; --tries) {
+        unique_descriptor file = open_with(O_RDWR | O_CREAT);
+        // As the next content of a read-only file is at the end.
+        const bool is_read_only = !file && errno == EACCES;
+        if (is_read_only) file = open_with(O_RDONLY);
+        if (!file && is_read_only && errno == ENOENT) { // moved away just now, or the folder is read-only
+            if (tries > 0) continue;
+            errno = EACCES;
+        }
+        if (!file) return file;
+        while (flock(file.get(), LOCK_EX) != 0)
+            if (errno != EINTR) return {};
+        if (!leads_to(file.get(), AT_FDCWD, name.c_str(), AT_SYMLINK_NOFOLLOW)) continue;
+        if (!is_read_only) return file;
+        if (unlink(name.c_str()) != 0) return {}; // left behind
+    }
+}
+
+bool take_after(const std::string& old_name, int file) {
+    struct stat old;
+    if (stat(old_name.c_str(), &old) != 0) return errno == ENOENT;
+    return (fchown(file, old.st_uid, old.st_gid) == 0 || errno == EPERM) &&
+           fchmod(file, old.st_mode & 07777) == 0;
+}
+
+bool write_whole(int file, std::string_view content) {
+    if (ftruncate(file, 0) != 0) return false;
+    while (!content.empty()) {
+        const ssize_t count = write(file, content.data(), content.size());
+        if (count >= 0)
+            content.remove_prefix(static_cast<std::size_t>(count));
+        else if (errno != EINTR)
+            return false;
+    }
+    return fsync(file) == 0;
+}
+
+} // namespace
+
+file_replacement::file_replacement(const std::string& native_name) {
+    const std::filesystem::path file = follow_links(native_name);
+    name_ = file;
+    beside_name_ = file.parent_path() / ("~" + file.filename().string() + ".tmp"); // never synced
+    beside_ = take_turn(beside_name_);
+}
+
+file_replacement::~file_replacement() {
+    if (beside_ && !finished_) unlink(beside_name_.c_str());
+}
+
+std::optional<std::string> file_replacement::read_old() const {
+    return read_native_file(name_);
+}
+
+bool file_replacement::finish(std::string_view content) {
+    finished_ = beside_ && write_whole(beside_.get(), content) && take_after(name_, beside_.get()) &&
+                rename(beside_name_.c_str(), name_.c_str()) == 0;
+    return finished_;
+}
+
+std::optional<std::string> read_native_file(const std::string& native_name) {
+    const unique_descriptor file(open(native_name.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file) return std::nullopt;
+    std::string content;
+    char buffer[16384];
+    while (const ssize_t count = read(file.get(), buffer, sizeof buffer)) {
+        if (count > 0)
+            content.append(buffer, static_cast<std::size_t>(count));
+        else if (errno != EINTR)
+            return std::nullopt;
+    }
+    return content;
+}
+
+} // namespace platform

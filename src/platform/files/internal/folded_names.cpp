@@ -1,0 +1,205 @@
+#include "platform/files/internal/folded_names.h"
+
+#include "platform/files/internal/folder_reader.h"
+#include "platform/internal/descriptor.h"
+#include "platform/text/text.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <mutex>
+#include <sys/inotify.h>
+#include <sys/vfs.h>
+#include <unordered_map>
+#include <unordered_set>
+
+namespace platform {
+namespace {
+
+struct hash_of_any_case {
+    using is_transparent = void;
+    std::size_t operator()(std::string_view name) const {
+        std::size_t hash = 14695981039346656037u; // FNV-1a
+        for (const char c : name) hash = (hash ^ static_cast<unsigned char>(to_lower(c))) * 1099511628211u;
+        return hash;
+    }
+};
+
+struct equal_in_any_case {
+    using is_transparent = void;
+    bool operator()(std::string_view a, std::string_view b) const { return equal_ignoring_case(a, b); }
+};
+
+// The names in one folder.
+class name_set {
+public:
+    // Fills an empty set. A name that it had already would be in it twice.
+    bool read(int folder) {
+        return read_names(folder, [&](std::string_view name, unsigned char) { names_.emplace(name); });
+    }
+    void add(std::string_view name) {
+        if (find(name) == names_.end()) names_.emplace(name);
+    }
+    void remove(std::string_view name) {
+        if (const auto found = find(name); found != names_.end()) names_.erase(found);
+    }
+    std::optional<std::string> first_like(std::string_view name) const {
+        const auto [begin, end] = names_.equal_range(name);
+        const auto first = std::min_element(begin, end, comes_before);
+        return first == end ? std::nullopt : std::optional(*first);
+    }
+
+private:
+    using names = std::unordered_multiset<std::string, hash_of_any_case, equal_in_any_case>;
+
+    names::const_iterator find(std::string_view name) const {
+        const auto [begin, end] = names_.equal_range(name);
+        const auto found = std::find(begin, end, name);
+        return found == end ? names_.end() : found;
+    }
+
+    names names_;
+};
+
+// Whether the kernel sees every change in this file system. On that of a server, others make changes, too.
+bool reports_all_changes(int folder) {
+    struct statfs volume {};
+    if (fstatfs(folder, &volume) != 0) return false;
+    switch (static_cast<std::uint32_t>(volume.f_type)) {
+    case EXT4_SUPER_MAGIC:
+    case BTRFS_SUPER_MAGIC:
+    case XFS_SUPER_MAGIC:
+    case F2FS_SUPER_MAGIC:
+    case TMPFS_MAGIC:
+    case OVERLAYFS_SUPER_MAGIC:
+    case MSDOS_SUPER_MAGIC:
+    case EXFAT_SUPER_MAGIC: return true;
+    default: return false;
+    }
+}
+
+bool is_there(int folder, const std::string& name) {
+    return faccessat(folder, name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0 || errno != ENOENT;
+}
+
+// The names in the folders that were last asked about. The kernel reports each change in them, whoever makes
+// it, before the call that made it returns; the reports are read ahead of every look-up. So a look-up is
+// never older than the question, and a folder that files are being added to is not read again for each of
+// them.
+class folder_memory {
+public:
+    std::optional<std::string> find(int folder, const std::string& path, std::string_view name) {
+        const std::lock_guard guard(lock_);
+        read_changes();
+        const int id = watch(folder == AT_FDCWD ? path : way_to(folder) + '/' + path);
+        if (const auto known = folders_.find(id); known != folders_.end()) {
+            auto remembered = known->second.names.first_like(name);
+            if (!known->second.renaming && (!remembered || is_there(folder, path + *remembered))) {
+                known->second.last_use = ++uses_;
+                errno = ENOENT;
+                return remembered;
+            }
+            folders_.erase(known); // a name is being changed just now, and only the disk knows which it has
+        }
+        const unique_descriptor opened(
+            openat(folder, path.empty() ? "." : path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        name_set names;
+        const bool complete = opened && names.read(opened.get());
+        // A folder that nobody may read shows no name in any other case. One that was there a moment ago has
+        // another name now, or is gone.
+        const int reason = complete || errno == EACCES ? ENOENT : errno == ENOENT ? EAGAIN : errno;
+        auto found = names.first_like(name);
+        // The path may have come to lead elsewhere since the watch was set.
+        if (complete && id >= 0 && reports_all_changes(opened.get()) && watch(way_to(opened.get())) == id) {
+            make_room();
+            folders_[id] = {std::move(names), ++uses_};
+        } else if (id >= 0) {
+            inotify_rm_watch(changes_.get(), id);
+        }
+        errno = reason;
+        return found;
+    }
+
+private:
+    static constexpr std::size_t max_folders = 128;
+
+    struct folder_in_use {
+        name_set names;
+        std::uint64_t last_use;
+        std::uint32_t renaming = 0; // the number of a move whose old name was reported, and no new one yet
+    };
+
+    static std::string way_to(int descriptor) { return "/proc/self/fd/" + std::to_string(descriptor); }
+
+    // The number of the folder's watch: the same one for as long as it is watched, however it is reached.
+    int watch(const std::string& path) {
+        return inotify_add_watch(changes_.get(), path.c_str(),
+                                 IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_ONLYDIR);
+    }
+
+    void read_changes() {
+        alignas(inotify_event) char buffer[16 * 1024];
+        for (;;) {
+            const ssize_t filled = read(changes_.get(), buffer, sizeof buffer);
+            if (filled <= 0) return;
+            for (ssize_t at = 0; at < filled;) {
+                const auto* event = reinterpret_cast<const inotify_event*>(buffer + at);
+                apply(*event);
+                at += sizeof *event + event->len;
+            }
+        }
+    }
+
+    void apply(const inotify_event& event) {
+        if (event.mask & IN_Q_OVERFLOW) return forget_all();
+        const auto folder = folders_.find(event.wd);
+        if (folder == folders_.end()) return;
+        if (event.mask & IN_IGNORED) {
+            folders_.erase(folder);
+            return;
+        }
+        folder_in_use& known = folder->second;
+        if (event.mask & (IN_CREATE | IN_MOVED_TO))
+            known.names.add(event.name);
+        else
+            known.names.remove(event.name);
+        if (event.mask & IN_MOVED_FROM)
+            known.renaming = event.cookie;
+        else if (event.cookie == known.renaming)
+            known.renaming = 0;
+    }
+
+    void make_room() {
+        if (folders_.size() < max_folders) return;
+        const auto oldest =
+            std::ranges::min_element(folders_, {}, [](const auto& folder) { return folder.second.last_use; });
+        inotify_rm_watch(changes_.get(), oldest->first);
+        folders_.erase(oldest);
+    }
+
+    void forget_all() {
+        for (const auto& [id, folder] : folders_) inotify_rm_watch(changes_.get(), id);
+        folders_.clear();
+    }
+
+    std::mutex lock_;
+    unique_descriptor changes_{inotify_init1(IN_NONBLOCK | IN_CLOEXEC)};
+    std::unordered_map<int, folder_in_use> folders_; // by the number of their watch
+    std::uint64_t uses_ = 0;
+};
+
+} // namespace
+
+bool comes_before(std::string_view a, std::string_view b) {
+    const int order = compare_ignoring_case(a, b);
+    return order != 0 ? order < 0 : a < b;
+}
+
+std::optional<std::string> find_in_any_case(int folder, const std::string& path, std::string_view name) {
+    // Never destroyed: threads may still run while the process ends.
+    static folder_memory& memory = *new folder_memory;
+    return memory.find(folder, path, name);
+}
+
+} // namespace platform

@@ -1,0 +1,74 @@
+#include "platform/net/host_lookup.h"
+
+#include "platform/threads/wait.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <atomic>
+#include <mutex>
+#include <netdb.h>
+
+namespace platform {
+namespace {
+
+using resolve_function = std::function<std::vector<std::string>(const std::string&)>;
+
+std::vector<std::string> ask_system(const std::string& host) {
+    addrinfo wanted{};
+    wanted.ai_family = AF_INET;
+    wanted.ai_socktype = SOCK_STREAM; // or each address would come once for every kind of socket
+    addrinfo* first = nullptr;
+    if (::getaddrinfo(host.c_str(), nullptr, &wanted, &first) != 0) return {};
+    const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> list(first, ::freeaddrinfo);
+
+    // The answer repeats an address when the hosts file has an IPv6 line for the name, too.
+    std::vector<std::string> addresses;
+    for (const addrinfo* entry = first; entry; entry = entry->ai_next) {
+        char text[INET_ADDRSTRLEN];
+        ::inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in*>(entry->ai_addr)->sin_addr, text,
+                    sizeof text);
+        if (std::ranges::find(addresses, text) == addresses.end()) addresses.emplace_back(text);
+    }
+    return addresses;
+}
+
+std::mutex replacement_lock;
+resolve_function replacement;
+
+resolve_function current_resolve_function() {
+    const std::scoped_lock hold(replacement_lock);
+    return replacement ? replacement : ask_system;
+}
+
+} // namespace
+
+struct host_lookup::outcome {
+    std::atomic<bool> has_ended{false};
+    std::vector<std::string> addresses; // stays as it is from then on
+};
+
+host_lookup::host_lookup(const std::string& host, handle event) : outcome_(std::make_shared<outcome>()) {
+    const auto body = [host, event, outcome = outcome_, resolve = current_resolve_function()] {
+        outcome->addresses = resolve(host);
+        outcome->has_ended = true;
+        set_event(event); // when it was closed, nobody waits for this any more
+    };
+    if (start_thread(body)) return;
+    outcome_->has_ended = true;
+    set_event(event);
+}
+
+bool host_lookup::has_ended() const {
+    return outcome_->has_ended;
+}
+
+std::vector<std::string> host_lookup::addresses() const {
+    return has_ended() ? outcome_->addresses : std::vector<std::string>();
+}
+
+void replace_host_lookup(resolve_function resolve) {
+    const std::scoped_lock hold(replacement_lock);
+    replacement = std::move(resolve);
+}
+
+} // namespace platform

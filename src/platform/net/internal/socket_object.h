@@ -1,0 +1,62 @@
+// What stands behind a socket's handle. For this layer's own sources only.
+#pragma once
+
+#include "platform/internal/descriptor.h"
+#include "platform/internal/object_table.h"
+#include "platform/net/internal/socket_binding.h"
+#include "platform/net/internal/socket_transfers.h"
+
+#include <mutex>
+
+namespace platform {
+
+// An open socket. All its calls run under one lock and none of them waits, so closing it is at once the end
+// of everything that others do with it.
+class socket_object final : public object {
+public:
+    enum class state { datagrams, unconnected, connecting, failed, connected, listening };
+
+    socket_object(unique_descriptor descriptor, state at_first)
+        : descriptor_(std::move(descriptor)), state_(at_first) {}
+    static unique_handle open(unique_descriptor descriptor, state at_first);
+
+    bool start(const std::shared_ptr<queue_core>& queue, io_request& request);
+    void cancel();
+    void on_ready(std::uint32_t events); // the queue's taker saw these epoll events
+    void on_activity();                  // the watcher of bound events saw something
+    void on_close() override;
+
+    bool bind(endpoint local);
+    bool listen(int backlog);
+    bool connect(endpoint peer);
+    std::optional<accepted_socket> accept();
+    std::optional<std::uint32_t> receive_datagram(void* data, std::size_t size, endpoint& from);
+    bool send_datagram(const void* data, std::size_t size, endpoint to);
+
+    bool bind_event(handle event, unsigned activities);
+    std::optional<activity_report> read_activities();
+
+    // Makes a system call that returns 0 or an errno.
+    template <class Call>
+    bool with_descriptor(Call&& call) {
+        const std::scoped_lock hold(lock_);
+        return is_open() && succeeds(call(descriptor_.get()));
+    }
+
+private:
+    // These leave the reason in last_error() when they return false.
+    bool is_open() const;
+    bool serves(const io_request& request);
+    static bool succeeds(int error);
+
+    bool is_connected();
+
+    std::mutex lock_;
+    unique_descriptor descriptor_; // none once it is closed
+    handle id_ = handle::none;
+    state state_;
+    socket_transfers transfers_;
+    socket_binding binding_;
+};
+
+} // namespace platform

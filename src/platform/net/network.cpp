@@ -1,0 +1,188 @@
+#include "platform/net/network.h"
+
+#include "platform/internal/descriptor.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <cctype>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <ifaddrs.h>
+#include <linux/ethtool.h>
+#include <linux/sockios.h>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <net/if.h>
+#include <netpacket/packet.h>
+#include <sstream>
+#include <string_view>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+namespace platform {
+namespace {
+
+using hardware_address = std::array<std::uint8_t, 6>;
+
+// Wireless adapters often show a made-up address; the one they were built with stays.
+hardware_address built_in_address(const std::string& name, const hardware_address& shown) {
+    alignas(ethtool_perm_addr) std::array<char, sizeof(ethtool_perm_addr) + sizeof(hardware_address)>
+        buffer{};
+    auto* const answer = reinterpret_cast<ethtool_perm_addr*>(buffer.data());
+    answer->cmd = ETHTOOL_GPERMADDR;
+    answer->size = sizeof(hardware_address);
+    ifreq call{};
+    name.copy(call.ifr_name, IFNAMSIZ - 1);
+    call.ifr_data = buffer.data();
+    const unique_descriptor any_socket(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    if (ioctl(any_socket.get(), SIOCETHTOOL, &call) != 0) return shown;
+    hardware_address built_in;
+    std::memcpy(built_in.data(), answer->data, built_in.size());
+    return built_in != hardware_address{} ? built_in : shown;
+}
+
+std::string describe(const std::string& name) {
+    const bool hardware = access(("/sys/class/net/" + name + "/device").c_str(), F_OK) == 0;
+    return hardware ? name : "Virtual adapter " + name;
+}
+
+// A file of the system that tests have their own text for.
+class replaceable_file {
+public:
+    explicit replaceable_file(const char* path) : path_(path) {}
+
+    std::string text() {
+        const std::lock_guard guard(lock_);
+        if (replacement_) return *replacement_;
+        std::stringstream text;
+        text << std::ifstream(path_).rdbuf();
+        return std::move(text).str();
+    }
+
+    void replace(std::optional<std::string> text) {
+        const std::lock_guard guard(lock_);
+        replacement_ = std::move(text);
+    }
+
+private:
+    const char* const path_;
+    std::mutex lock_;
+    std::optional<std::string> replacement_;
+};
+
+replaceable_file resolv_conf("/etc/resolv.conf");
+replaceable_file hosts("/etc/hosts");
+
+// "host:port" of a proxy's URL. Empty when the system could not use it: its lists know no IPv6.
+std::string host_and_port(std::string_view url, const char* default_port) {
+    if (const auto scheme = url.find("://"); scheme != url.npos) url.remove_prefix(scheme + 3);
+    url = url.substr(0, url.find('/'));
+    if (const auto user = url.rfind('@'); user != url.npos) url.remove_prefix(user + 1);
+    const std::string host(url.substr(0, url.find(':')));
+    const std::string port(host.size() < url.size() ? url.substr(host.size() + 1) : default_port);
+    const auto plain = [](unsigned char c) { return std::isalnum(c) || c == '.' || c == '-' || c == '_'; };
+    const auto digit = [](unsigned char c) { return std::isdigit(c); };
+    if (host.empty() || port.empty() || !std::ranges::all_of(host, plain) ||
+        !std::ranges::all_of(port, digit))
+        return {};
+    return host + ":" + port;
+}
+
+std::string environment(std::string name) {
+    const char* value = std::getenv(name.c_str());
+    if (!value) {
+        std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::toupper(c); });
+        value = std::getenv(name.c_str());
+    }
+    return value ? value : "";
+}
+
+} // namespace
+
+std::vector<network_adapter> network_adapters() {
+    ifaddrs* first = nullptr;
+    if (getifaddrs(&first) != 0) return {};
+    const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> list(first, freeifaddrs);
+
+    std::map<std::string, network_adapter> by_name;
+    for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
+        const std::string_view name = entry->ifa_name; // a second address may be labelled "eth0:1"
+        network_adapter& adapter = by_name[std::string(name.substr(0, name.find(':')))];
+        adapter.up = entry->ifa_flags & IFF_UP;
+        adapter.loopback = entry->ifa_flags & IFF_LOOPBACK;
+        adapter.point_to_point = entry->ifa_flags & IFF_POINTOPOINT;
+        if (!entry->ifa_addr) continue;
+        if (entry->ifa_addr->sa_family == AF_INET) {
+            char text[INET_ADDRSTRLEN];
+            inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in*>(entry->ifa_addr)->sin_addr, text,
+                      sizeof(text));
+            adapter.ipv4_addresses.emplace_back(text);
+        } else if (entry->ifa_addr->sa_family == AF_PACKET) {
+            const auto* link = reinterpret_cast<const sockaddr_ll*>(entry->ifa_addr);
+            if (link->sll_halen == adapter.address.size())
+                std::memcpy(adapter.address.data(), link->sll_addr, adapter.address.size());
+        }
+    }
+
+    std::vector<network_adapter> adapters;
+    for (auto& [name, adapter] : by_name) {
+        adapter.name = name;
+        adapter.description = describe(name);
+        adapter.address = built_in_address(name, adapter.address);
+        adapters.push_back(std::move(adapter));
+    }
+    return adapters;
+}
+
+std::vector<std::string> local_ipv4_addresses() {
+    std::vector<std::string> addresses;
+    for (const network_adapter& adapter : network_adapters())
+        if (!adapter.loopback)
+            addresses.insert(addresses.end(), adapter.ipv4_addresses.begin(), adapter.ipv4_addresses.end());
+    return addresses;
+}
+
+std::vector<std::string> dns_servers() {
+    std::vector<std::string> servers;
+    std::istringstream lines(resolv_conf.text());
+    for (std::string line; std::getline(lines, line);) {
+        std::istringstream words(line);
+        std::string key, address;
+        if (words >> key >> address && key == "nameserver") servers.push_back(address);
+    }
+    return servers;
+}
+
+std::string hosts_file() {
+    return hosts.text();
+}
+
+void replace_resolv_conf(std::optional<std::string> text) {
+    resolv_conf.replace(std::move(text));
+}
+
+void replace_hosts_file(std::optional<std::string> text) {
+    hosts.replace(std::move(text));
+}
+
+std::string system_proxy() {
+    std::map<std::string_view, std::string> proxies;
+    const auto set = [&](std::string_view kind, const std::string& url) {
+        const bool socks = url.starts_with("socks");
+        const std::string address = host_and_port(url, socks ? "1080" : "80");
+        if (!address.empty()) proxies.try_emplace(socks ? "socks" : kind, address);
+    };
+    constexpr std::string_view kinds[] = {"http", "https", "ftp"};
+    for (const std::string_view kind : kinds) set(kind, environment(std::string(kind) + "_proxy"));
+    for (const std::string_view kind : kinds) set(kind, environment("all_proxy"));
+
+    std::string list;
+    for (const std::string_view kind : {"http", "https", "ftp", "socks"})
+        if (const auto found = proxies.find(kind); found != proxies.end())
+            list.append(list.empty() ? "" : " ").append(kind).append("=").append(found->second);
+    return list;
+}
+
+} // namespace platform

@@ -1,0 +1,119 @@
+#include "platform/net/socket.h"
+
+#include "platform/error.h"
+#include "platform/internal/errno_table.h"
+#include "platform/net/internal/socket_calls.h"
+#include "platform/net/internal/socket_object.h"
+
+#include <cerrno>
+#include <netinet/tcp.h>
+
+namespace platform {
+namespace {
+
+// How often the kernel repeats a connect that nobody answers: it gives up after 15 to 20 seconds.
+constexpr int connect_retries = 3;
+
+unique_handle make(int type, int protocol, socket_object::state at_first) {
+    unique_descriptor made(::socket(AF_INET, type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol));
+    const int error = !made                 ? errno
+                      : type == SOCK_STREAM ? set_option(made.get(), IPPROTO_TCP, TCP_SYNCNT, connect_retries)
+                      : type == SOCK_DGRAM  ? set_option(made.get(), SOL_SOCKET, SO_BROADCAST, 1)
+                                            : 0;
+    if (!error) return socket_object::open(std::move(made), at_first);
+    set_last_error(socket_error(error));
+    return {};
+}
+
+template <class Call>
+bool with_descriptor(handle socket, Call&& call) {
+    const auto found = find<socket_object>(socket);
+    return found && found->with_descriptor(call);
+}
+
+template <auto Ask>
+std::optional<endpoint> ask_endpoint(handle socket) {
+    sockaddr_in address{};
+    socklen_t length = sizeof address;
+    const bool known = with_descriptor(socket, [&](int descriptor) {
+        return Ask(descriptor, reinterpret_cast<sockaddr*>(&address), &length) == 0 ? 0 : errno;
+    });
+    if (!known) return std::nullopt;
+    return from_system(address);
+}
+
+} // namespace
+
+unique_handle create_tcp_socket() {
+    return make(SOCK_STREAM, IPPROTO_TCP, socket_object::state::unconnected);
+}
+
+unique_handle create_udp_socket() {
+    return make(SOCK_DGRAM, IPPROTO_UDP, socket_object::state::datagrams);
+}
+
+unique_handle create_icmp_socket() {
+    return make(SOCK_RAW, IPPROTO_ICMP, socket_object::state::datagrams);
+}
+
+bool bind(handle socket, endpoint local) {
+    const auto found = find<socket_object>(socket);
+    return found && found->bind(local);
+}
+
+bool listen(handle socket, int backlog) {
+    const auto found = find<socket_object>(socket);
+    return found && found->listen(backlog);
+}
+
+bool connect(handle socket, endpoint peer) {
+    const auto found = find<socket_object>(socket);
+    return found && found->connect(peer);
+}
+
+std::optional<endpoint> local_endpoint(handle socket) {
+    return ask_endpoint<::getsockname>(socket);
+}
+
+std::optional<endpoint> peer_endpoint(handle socket) {
+    return ask_endpoint<::getpeername>(socket);
+}
+
+bool set_receive_buffer(handle socket, std::uint32_t bytes) {
+    return with_descriptor(socket, [=](int it) { return set_option(it, SOL_SOCKET, SO_RCVBUF, bytes); });
+}
+
+bool set_send_buffer(handle socket, std::uint32_t bytes) {
+    return with_descriptor(socket, [=](int it) { return set_option(it, SOL_SOCKET, SO_SNDBUF, bytes); });
+}
+
+bool set_time_to_live(handle socket, std::uint32_t hops) {
+    return with_descriptor(socket, [=](int it) { return set_option(it, IPPROTO_IP, IP_TTL, hops); });
+}
+
+std::optional<accepted_socket> accept(handle listener) {
+    const auto found = find<socket_object>(listener);
+    return found ? found->accept() : std::nullopt;
+}
+
+std::optional<std::uint32_t> receive_datagram(handle socket, void* data, std::size_t size, endpoint& from) {
+    const auto found = find<socket_object>(socket);
+    return found ? found->receive_datagram(data, size, from) : std::nullopt;
+}
+
+bool send_datagram(handle socket, const void* data, std::size_t size, endpoint to) {
+    const auto found = find<socket_object>(socket);
+    return found && found->send_datagram(data, size, to);
+}
+
+bool bind_event(handle socket, handle event, unsigned activities) {
+    const auto found = find<socket_object>(socket);
+    return found && found->bind_event(event, activities);
+}
+
+std::optional<activity_report> read_activities(handle socket) {
+    const auto found = find<socket_object>(socket);
+    return found ? found->read_activities() : std::nullopt;
+}
+
+} // namespace platform

@@ -1,0 +1,71 @@
+#include "platform/assertion.h"
+#include "platform/threads/internal/signal_flag.h"
+#include "platform/threads/wait.h"
+
+#include <exception>
+#include <system_error>
+#include <thread>
+
+namespace platform {
+namespace {
+
+std::uint32_t next_thread_id() {
+    static std::atomic<std::uint32_t> last{0};
+    return ++last;
+}
+
+// Set when the thread has ended.
+class thread final : public signal_flag {
+public:
+    explicit thread(unique_descriptor wake) : signal_flag(std::move(wake)) {}
+
+    const std::uint32_t id = next_thread_id();
+};
+
+thread_local std::uint32_t own_id = 0;
+
+void run(const std::function<void()>& body) {
+    try {
+        body();
+    } catch (const std::exception& error) {
+        fail(error.what());
+    } catch (...) {
+        fail("An unknown exception left a thread");
+    }
+}
+
+} // namespace
+
+unique_handle start_thread(std::function<void()> body) {
+    unique_descriptor wake = signal_flag::make_descriptor();
+    if (!wake) return {};
+    const auto made = std::make_shared<thread>(std::move(wake));
+    try {
+        std::thread([made, body = std::move(body)]() mutable {
+            own_id = made->id;
+            run(body);
+            body = nullptr; // whoever waited for the end may unload the library that the body came from
+            made->set();
+        }).detach();
+    } catch (const std::system_error&) {
+        set_last_error(not_enough_memory);
+        return {};
+    }
+    return unique_handle(add_object(made));
+}
+
+std::uint32_t thread_id(handle id) {
+    const auto found = find<thread>(id);
+    return found ? found->id : 0;
+}
+
+std::uint32_t current_thread_id() {
+    if (own_id == 0) own_id = next_thread_id();
+    return own_id;
+}
+
+void sleep(std::uint32_t milliseconds) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+}
+
+} // namespace platform

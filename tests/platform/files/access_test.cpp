@@ -1,0 +1,41 @@
+#include "platform/files/access.h"
+
+#include "platform/error.h"
+#include "support/scratch_folder.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+namespace platform {
+namespace {
+
+mode_t mode_of(const std::filesystem::path& file) {
+    struct stat status {};
+    stat(file.c_str(), &status);
+    return status.st_mode & 0777;
+}
+
+TEST(access, is_handed_on_to_what_is_made_later) {
+    const scratch_folder folder;
+    std::filesystem::create_directory(folder.native() / "shared");
+    std::filesystem::permissions(folder.native() / "shared", std::filesystem::perms::owner_all);
+    ASSERT_TRUE(grant_full_access(folder.path("shared")));
+    EXPECT_EQ(mode_of(folder.native() / "shared"), 0777);
+
+    const mode_t mask = umask(077);
+    folder.write("shared/folder/file");
+    folder.write("file");
+    umask(mask);
+    EXPECT_EQ(mode_of(folder.native() / "shared/folder"), 0777);
+    EXPECT_EQ(mode_of(folder.native() / "shared/folder/file"), 0666);
+
+    EXPECT_EQ(mode_of(folder.native() / "file"), 0600);
+    EXPECT_TRUE(grant_full_access(folder.path("file")));
+    EXPECT_EQ(mode_of(folder.native() / "file"), 0777);
+
+    EXPECT_FALSE(grant_full_access(folder.path("missing")));
+    EXPECT_EQ(last_error(), file_not_found);
+}
+
+} // namespace
+} // namespace platform

@@ -1,0 +1,41 @@
+#include "platform/files/whole_file.h"
+
+#include "platform/error.h"
+#include "support/scratch_folder.h"
+#include "support/small_volume.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using namespace platform;
+
+TEST(whole_file, replaces_a_file_and_leaves_nothing_else) {
+    const scratch_folder folder;
+    const std::string path = folder.path("a.dat"), content("long \0 content", 14);
+    EXPECT_FALSE(read_whole_file(path));
+    EXPECT_EQ(last_error(), file_not_found);
+    EXPECT_TRUE(write_whole_file(path, content));
+    EXPECT_EQ(read_whole_file(path), content);
+
+    folder.write("~a.dat.tmp", "longer than it, from a process that was killed");
+    std::filesystem::permissions(folder.native() / "~a.dat.tmp", std::filesystem::perms::owner_read);
+    EXPECT_TRUE(write_whole_file(path, "short"));
+    EXPECT_EQ(read_whole_file(path), "short");
+    EXPECT_THAT(names_on_disk(folder.native()), testing::ElementsAre("a.dat"));
+
+    EXPECT_FALSE(write_whole_file(folder.path("missing\\a.dat"), content));
+    EXPECT_EQ(last_error(), path_not_found);
+}
+
+TEST(whole_file, stays_as_it_was_when_the_disk_is_full) {
+    const small_volume volume("tmpfs");
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    ASSERT_TRUE(write_whole_file(volume.path("a.dat"), "content"));
+    EXPECT_FALSE(write_whole_file(volume.path("a.dat"), std::string(small_volume::size, 'x')));
+    EXPECT_EQ(last_error(), disk_full);
+    EXPECT_EQ(read_whole_file(volume.path("a.dat")), "content");
+    EXPECT_THAT(names_on_disk(volume.native()), testing::ElementsAre("a.dat"));
+}
+
+} // namespace
