@@ -17,8 +17,8 @@
 namespace {
 
 struct heap {
-    void* (*take)(std::size_t);
-    void (*give)(void*);
+    void* (*allocate)(std::size_t);
+    void (*release)(void*);
 };
 
 // Loaded by hand: linked, mimalloc would put itself in the place of malloc.
@@ -44,8 +44,8 @@ std::vector<request> mixed_requests(std::size_t slots, unsigned seed) {
     return requests;
 }
 
-void* take(const heap& from, std::size_t size) {
-    void* block = from.take(size);
+void* allocate(const heap& from, std::size_t size) {
+    void* block = from.allocate(size);
     *static_cast<char*>(block) = 1;
     return block;
 }
@@ -56,10 +56,10 @@ void one_thread(benchmark::State& state, heap tested) {
     std::size_t next = 0;
     for (auto _ : state) {
         const request& r = requests[next++ % requests.size()];
-        tested.give(live[r.slot]);
-        live[r.slot] = take(tested, r.size);
+        tested.release(live[r.slot]);
+        live[r.slot] = allocate(tested, r.size);
     }
-    for (void* block : live) tested.give(block);
+    for (void* block : live) tested.release(block);
 }
 
 // Most blocks are freed by another thread than the one that took them.
@@ -69,10 +69,10 @@ void many_threads(benchmark::State& state, heap tested) {
     std::size_t next = 0;
     for (auto _ : state) {
         const request& r = requests[next++ % requests.size()];
-        tested.give(live[r.slot].exchange(take(tested, r.size)));
+        tested.release(live[r.slot].exchange(allocate(tested, r.size)));
     }
     for (std::size_t i = state.thread_index(); i < live.size(); i += state.threads())
-        tested.give(live[i].exchange(nullptr));
+        tested.release(live[i].exchange(nullptr));
 }
 
 } // namespace
@@ -81,7 +81,7 @@ int main(int argc, char** argv) {
     const std::pair<const char*, heap> heaps[] = {
         {"pool", {block_alloc, block_free}}, {"malloc", {std::malloc, std::free}}, {"mimalloc", mimalloc()}};
     for (const auto& [name, tested] : heaps) {
-        if (tested.take == nullptr) continue;
+        if (tested.allocate == nullptr) continue;
         benchmark::RegisterBenchmark((std::string("one_thread/") + name).c_str(), one_thread, tested);
         benchmark::RegisterBenchmark((std::string("eight_threads/") + name).c_str(), many_threads, tested)
             ->Threads(8)

@@ -71,14 +71,14 @@ private:
         }
         all_connected_.arrive_and_wait();
         message text{};
-        int under_way = 0;
-        for (const int one : sockets) under_way += next(one, text);
-        while (under_way) {
+        int in_flight = 0;
+        for (const int one : sockets) in_flight += next(one, text);
+        while (in_flight) {
             std::array<epoll_event, 64> events;
             const int count = epoll_wait(poll, events.data(), events.size(), -1);
             for (int i = 0; i < count; ++i) {
                 if (recv(events[i].data.fd, text.data(), text.size(), 0) != message_size) std::abort();
-                if (!next(events[i].data.fd, text)) --under_way;
+                if (!next(events[i].data.fd, text)) --in_flight;
             }
         }
         for (const int one : sockets) close(one);

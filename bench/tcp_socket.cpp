@@ -318,18 +318,18 @@ private:
         const auto next = [&](int socket) {
             return left_.fetch_sub(1) > 0 && send(socket, text.data(), text.size(), 0) == echo_size;
         };
-        int under_way = 0;
+        int in_flight = 0;
         for (const int one : sockets) {
             epoll_event event{.events = EPOLLIN, .data = {.fd = one}};
             epoll_ctl(poll, EPOLL_CTL_ADD, one, &event);
-            under_way += next(one);
+            in_flight += next(one);
         }
-        while (under_way) {
+        while (in_flight) {
             std::array<epoll_event, 64> events;
             const int ready = epoll_wait(poll, events.data(), events.size(), -1);
             for (int i = 0; i < ready; ++i) {
                 if (recv(events[i].data.fd, text.data(), text.size(), 0) != echo_size) std::abort();
-                if (!next(events[i].data.fd)) --under_way;
+                if (!next(events[i].data.fd)) --in_flight;
             }
         }
         close(poll);

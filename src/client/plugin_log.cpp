@@ -18,7 +18,7 @@ void print_difference(const char* what, const names& some, const names& others) 
 
 } // namespace
 
-HRESULT plugin_log::look() {
+HRESULT plugin_log::print_changes() {
     const std::scoped_lock guard(lock_);
     names now;
     plugin_support::CStringArraySetter setter(&now);

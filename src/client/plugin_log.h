@@ -15,13 +15,13 @@ class plugin_log final : public platform::com_object<IDownloadLibEvents> {
 public:
     explicit plugin_log(IDownloadLib& host) : host_(host) {}
 
-    HRESULT OnObjectRegistered(const guid&, IUnknown*) override { return look(); }
-    HRESULT OnObjectUnregistered(const guid&, IUnknown*) override { return look(); }
-    HRESULT OnInit() override { return look(); }
-    HRESULT OnUninit() override { return look(); }
+    HRESULT OnObjectRegistered(const guid&, IUnknown*) override { return print_changes(); }
+    HRESULT OnObjectUnregistered(const guid&, IUnknown*) override { return print_changes(); }
+    HRESULT OnInit() override { return print_changes(); }
+    HRESULT OnUninit() override { return print_changes(); }
 
 private:
-    HRESULT look();
+    HRESULT print_changes();
 
     IDownloadLib& host_; // which outlives its sinks
     std::vector<std::string> loaded_;

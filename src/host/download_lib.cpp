@@ -16,8 +16,8 @@
 namespace pindrel {
 namespace {
 
+using platform::catch_bad_alloc;
 using platform::make_object;
-using platform::unless_memory_is_short;
 using plugin_support::charset_analyser;
 
 enum frame_timer : std::uint32_t { delayed_loads = 1, statistics_save = 2 };
@@ -25,11 +25,11 @@ enum frame_timer : std::uint32_t { delayed_loads = 1, statistics_save = 2 };
 } // namespace
 
 template <class... Notice>
-void CDownloadLib::tell(const Notice&... notice) {
-    unless_memory_is_short([&] { raise(notice...); });
+void CDownloadLib::notify(const Notice&... notice) {
+    catch_bad_alloc([&] { raise(notice...); });
 }
 
-void* CDownloadLib::other_face(const guid& id) {
+void* CDownloadLib::find_other_interface(const guid& id) {
     return id == IDownloadLib::iid ? static_cast<IDownloadLib2*>(this) : nullptr;
 }
 
@@ -41,7 +41,7 @@ HRESULT CDownloadLib::Init(tagSTRING plugins) {
         init_result_ = S_OK;
         life_ = life::starting;
     }
-    const HRESULT result = unless_memory_is_short([&] { return start(plugins.view()); });
+    const HRESULT result = catch_bad_alloc([&] { return start(plugins.view()); });
     const std::scoped_lock guard(lock_);
     return init_result_ = result;
 }
@@ -57,7 +57,7 @@ HRESULT CDownloadLib::start(std::string_view plugins) {
     if (failed(loaded)) return loaded;
     if (!frame_) return E_FAIL; // nobody would hear of its start
     life_.wait(life::starting);
-    tell(&IDownloadLibEvents::OnInit);
+    notify(&IDownloadLibEvents::OnInit);
     return S_OK;
 }
 
@@ -68,11 +68,11 @@ HRESULT CDownloadLib::Uninit() {
         if (--inits_ > 0) return S_OK;
         life_ = life::stopping;
     }
-    tell(&IDownloadLibEvents::OnUninit);
+    notify(&IDownloadLibEvents::OnUninit);
     if (framework_) framework_->Unload(); // OnFrameStop unloads the plug-ins
     framework_ = {};
     unregister_built_in_services();
-    unless_memory_is_short([&] { stat_data_->save(); }); // or else the store does, at its end
+    catch_bad_alloc([&] { stat_data_->save(); }); // or else the store does, at its end
     life_ = life::stopped;
     platform::write_debug_text("★★★★★ Tiva Safely Unload. 3Q");
     return S_OK;
@@ -105,12 +105,12 @@ HRESULT CDownloadLib::RegisterObject(const guid& id, IUnknown* object) {
     com_ptr<IAsynFrame> frame;
     if (id == IAsynFrame::iid && failed(object->QueryInterface(id, frame.out_void()))) return E_NOINTERFACE;
     const std::scoped_lock guard(lock_);
-    return unless_memory_is_short([&] {
+    return catch_bad_alloc([&] {
         if (!services_.try_emplace(id, object).second) return E_UNEXPECTED;
         if (frame) attach_frame(std::move(frame));
         for (const user_limit& limit : {download_limit, upload_limit})
             if (id == limit.service) limit.apply_stored(*setting_service_, *object);
-        tell(&IDownloadLibEvents::OnObjectRegistered, id, object);
+        notify(&IDownloadLibEvents::OnObjectRegistered, id, object);
         return S_OK;
     });
 }
@@ -120,7 +120,7 @@ HRESULT CDownloadLib::UnregisterObject(const guid& id) {
     const std::scoped_lock guard(lock_);
     service = services_.extract(id);
     if (!service) return E_UNEXPECTED;
-    tell(&IDownloadLibEvents::OnObjectUnregistered, id, service.mapped().get());
+    notify(&IDownloadLibEvents::OnObjectUnregistered, id, service.mapped().get());
     if (id == IAsynFrame::iid) detach_frame();
     return S_OK;
 }
@@ -136,7 +136,7 @@ HRESULT CDownloadLib::QueryRegisteredObject(const guid& id, void** out) {
 
 HRESULT CDownloadLib::QueryObject(const guid& id, void** out) {
     if (succeeded(QueryRegisteredObject(id, out))) return S_OK;
-    return unless_memory_is_short([&] {
+    return catch_bad_alloc([&] {
         const auto library = plugins_.find_provider(id);
         if (!library) return E_NOINTERFACE;
         plugins_.load(*library);
@@ -145,7 +145,7 @@ HRESULT CDownloadLib::QueryObject(const guid& id, void** out) {
 }
 
 HRESULT CDownloadLib::CreateObject(const guid& class_id, const guid& id, void** out) {
-    return unless_memory_is_short([&] {
+    return catch_bad_alloc([&] {
         if (class_id == CLSID_ConnectInfo)
             return com_ptr<CConnectInfo>::attach(new CConnectInfo)->QueryInterface(id, out);
         if (class_id == CLSID_ZuData && id == IZuData::iid)
@@ -155,7 +155,7 @@ HRESULT CDownloadLib::CreateObject(const guid& class_id, const guid& id, void** 
 }
 
 HRESULT CDownloadLib::LoadPlugin(tagSTRING library, guid class_id) {
-    return unless_memory_is_short([&] {
+    return catch_bad_alloc([&] {
         const std::string name(library.view());
         const HRESULT known = plugins_.add(name, class_id);
         return succeeded(known) ? plugins_.load(name) : known;
@@ -163,19 +163,18 @@ HRESULT CDownloadLib::LoadPlugin(tagSTRING library, guid class_id) {
 }
 
 HRESULT CDownloadLib::UnloadPlugin(tagSTRING library) {
-    return unless_memory_is_short([&] { return plugins_.unload(std::string(library.view())); });
+    return catch_bad_alloc([&] { return plugins_.unload(std::string(library.view())); });
 }
 
 HRESULT CDownloadLib::EnumPlugins(IStringArraySetter* names) {
-    return unless_memory_is_short([&] {
+    return catch_bad_alloc([&] {
         const std::vector<std::string> loaded = plugins_.loaded();
         return names->Set(plugin_support::STRING_ARRAY_EX(loaded));
     });
 }
 
 HRESULT CDownloadLib::SetAutoLoadDelay(tagSTRING library, std::int32_t milliseconds) {
-    return unless_memory_is_short(
-        [&] { stat_data_->set_int(load_delay_section, library.view(), milliseconds); });
+    return catch_bad_alloc([&] { stat_data_->set_int(load_delay_section, library.view(), milliseconds); });
 }
 
 void CDownloadLib::attach_frame(com_ptr<IAsynFrame> frame) {
@@ -200,7 +199,7 @@ HRESULT CDownloadLib::OnFrameStart() {
     global_export_->set_frame(frame_);
     frame_->SetTimer(this, delayed_loads, 1000, true);
     frame_->SetTimer(this, statistics_save, 60'000, true);
-    unless_memory_is_short([&] { plugins_.load_first(); });
+    catch_bad_alloc([&] { plugins_.load_first(); });
     life_ = life::running;
     life_.notify_all();
     return S_OK;
@@ -216,7 +215,7 @@ HRESULT CDownloadLib::OnFrameStop() {
 }
 
 HRESULT CDownloadLib::OnTimer(std::uint32_t timer_id) {
-    return unless_memory_is_short([&] {
+    return catch_bad_alloc([&] {
         if (timer_id == delayed_loads) plugins_.load_due(platform::tick() - start_tick_);
         if (timer_id == statistics_save) stat_data_->save();
     });

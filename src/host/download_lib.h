@@ -54,11 +54,11 @@ private:
 
     using com_object::lock_; // the raiser has one of its own
 
-    void* other_face(const guid& id) override;
+    void* find_other_interface(const guid& id) override;
 
     // Raises an event. The sinks miss it when memory is short: what it tells of has happened all the same.
     template <class... Notice>
-    void tell(const Notice&... notice);
+    void notify(const Notice&... notice);
 
     HRESULT start(std::string_view plugins);
     void register_built_in_services();

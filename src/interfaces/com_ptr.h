@@ -52,10 +52,10 @@ public:
     // Another interface of the same object, or null.
     template <class U>
     com_ptr<U> as() const {
-        com_ptr<U> face;
+        com_ptr<U> result;
         // A call that failed may have left anything there, but no reference.
-        if (object_ && failed(object_->QueryInterface(U::iid, face.out_void()))) face.detach();
-        return face;
+        if (object_ && failed(object_->QueryInterface(U::iid, result.out_void()))) result.detach();
+        return result;
     }
 
 private:

@@ -23,7 +23,7 @@ namespace {
 constinit slip_pool slips{process_pool};
 
 // The slip pool's lock is never taken while a class is locked.
-[[gnu::constructor]] void keep_forks_sound() {
+[[gnu::constructor]] void register_fork_handlers() {
     const auto unlock = [] {
         process_pool.unlock();
         slips.lock().unlock();

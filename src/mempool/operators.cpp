@@ -14,9 +14,9 @@ void* allocate(std::size_t size, Alignment... alignment) {
     for (;;) {
         void* block = yemmet::process_pool.allocate(size, static_cast<std::size_t>(alignment)...);
         if (block != nullptr) return block;
-        const std::new_handler make_room = std::get_new_handler();
-        if (make_room == nullptr) throw std::bad_alloc();
-        make_room();
+        const std::new_handler handler = std::get_new_handler();
+        if (handler == nullptr) throw std::bad_alloc();
+        handler();
     }
 }
 

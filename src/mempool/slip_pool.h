@@ -43,9 +43,9 @@ private:
 
     void* take() {
         const std::lock_guard guard(lock_);
-        slab* from = with_room_.first();
+        slab* from = partial_slabs_.first();
         if (from == nullptr && (from = add_slab()) == nullptr) return nullptr;
-        if (++from->in_use == slips_per_slab) with_room_.remove(*from);
+        if (++from->in_use == slips_per_slab) partial_slabs_.remove(*from);
         if (!from->free.empty()) return from->free.pop();
         return reinterpret_cast<char*>(from) - slab_size + from->touched++ * slip_size;
     }
@@ -54,10 +54,10 @@ private:
         const std::lock_guard guard(lock_);
         char* start = static_cast<char*>(slip) - reinterpret_cast<std::uintptr_t>(slip) % slab_size;
         slab& owner = *reinterpret_cast<slab*>(start + slab_size);
-        if (owner.in_use == slips_per_slab) with_room_.push(owner);
+        if (owner.in_use == slips_per_slab) partial_slabs_.push(owner);
         owner.free.push(slip);
         if (--owner.in_use != 0) return;
-        with_room_.remove(owner);
+        partial_slabs_.remove(owner);
         release_pages(start, slab_size + slip_size);
     }
 
@@ -69,13 +69,13 @@ private:
             return nullptr;
         }
         slab* added = new (start + slab_size) slab;
-        with_room_.push(*added);
+        partial_slabs_.push(*added);
         return added;
     }
 
     memory_pool& blocks_;
     quick_lock lock_;
-    chain<slab> with_room_;
+    chain<slab> partial_slabs_;
 };
 
 } // namespace yemmet

@@ -53,7 +53,7 @@ void connect_manager::start() {
     {
         const std::scoped_lock guard(lock_);
         running_ = true;
-        errand_sent_ = false;
+        wakeup_posted_ = false;
     }
     set_max_syn_count(first_max_syn_count);
 }
@@ -88,25 +88,25 @@ void connect_manager::set_max_syn_count(std::uint32_t wanted) {
     const std::uint32_t most = std::min(wanted, setting("max_syn_count", 256));
     const std::uint32_t for_others = setting("syn_num_for_others", 2);
     const std::uint32_t limit = most <= 1 ? 1 : most > for_others ? most - for_others : most - 1;
-    if (max_syn_count_.exchange(limit) < limit) send_errand();
+    if (max_syn_count_.exchange(limit) < limit) post_wakeup();
 }
 
 void connect_manager::set_max_connection(std::uint32_t wanted) {
     const std::scoped_lock guard(lock_);
     if (!running_) return;
     const std::uint32_t limit = std::clamp(wanted, 1u, highest_max_connection);
-    if (max_connection_.exchange(limit) < limit) send_errand();
+    if (max_connection_.exchange(limit) < limit) post_wakeup();
 }
 
-void connect_manager::send_errand() {
-    if (!std::exchange(errand_sent_, true)) engine_.io_manager.post(errand_);
+void connect_manager::post_wakeup() {
+    if (!std::exchange(wakeup_posted_, true)) engine_.io_manager.post(wakeup_);
 }
 
-void connect_manager::run_errand() {
+void connect_manager::on_wakeup() {
     std::vector<platform::unique_handle> sockets;
     {
         const std::scoped_lock guard(lock_);
-        errand_sent_ = false;
+        wakeup_posted_ = false;
         sockets.swap(left_to_close_);
     }
     for (platform::unique_handle& socket : sockets) close_socket(std::move(socket));
@@ -119,7 +119,7 @@ void connect_manager::on_socket_closed(platform::unique_handle socket) {
         if (!running_) return;
         if (!engine_.io_manager.in_frame_thread()) {
             left_to_close_.push_back(std::move(socket));
-            return send_errand();
+            return post_wakeup();
         }
     }
     close_socket(std::move(socket));

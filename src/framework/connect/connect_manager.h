@@ -63,10 +63,10 @@ private:
     };
 
     // Brings the work of other threads to the frame thread.
-    class errand final : public completion {
+    class wakeup final : public completion {
     public:
-        explicit errand(connect_manager& owner) : owner_(owner) {}
-        void complete() override { owner_.run_errand(); }
+        explicit wakeup(connect_manager& owner) : owner_(owner) {}
+        void complete() override { owner_.on_wakeup(); }
         void abandon() override {}
 
     private:
@@ -74,8 +74,8 @@ private:
     };
 
     std::uint32_t setting(const char* name, std::int32_t fallback) const;
-    void send_errand(); // under the lock, while it runs
-    void run_errand();
+    void post_wakeup(); // under the lock, while it runs
+    void on_wakeup();
 
     // Admits what may begin.
     void pump();
@@ -113,8 +113,8 @@ private:
 
     std::mutex lock_; // for what follows
     bool running_ = false;
-    bool errand_sent_ = false;
-    errand errand_{*this};
+    bool wakeup_posted_ = false;
+    wakeup wakeup_{*this};
     std::vector<platform::unique_handle> left_to_close_;
 };
 

@@ -5,13 +5,13 @@
 namespace framework {
 namespace {
 
-constexpr std::size_t most_events = 61; // one wait takes 64 objects, of which two are the thread's own
+constexpr std::size_t max_events = 61; // one wait takes 64 objects, of which two are the thread's own
 
 } // namespace
 
 bool wait_objects_thread::is_full() const {
     const std::scoped_lock guard(lock_);
-    return events_.size() >= most_events;
+    return events_.size() >= max_events;
 }
 
 void wait_objects_thread::add(platform::handle event, std::int64_t priority) {

@@ -4,7 +4,7 @@ namespace framework {
 
 wait_objects_thread_manager::~wait_objects_thread_manager() {
     threads_.clear();
-    for (auto& [event, left] : notices_) let_go(std::move(left));
+    for (auto& [event, left] : notices_) release(std::move(left));
 }
 
 wait_objects_thread* wait_objects_thread_manager::free_thread() {
@@ -37,14 +37,14 @@ void wait_objects_thread_manager::remove(platform::handle event) {
         notices_.erase(found);
     }
     removed->thread.remove(event);
-    let_go(std::move(removed));
+    release(std::move(removed));
 }
 
 void wait_objects_thread_manager::move_to_back(platform::handle event) {
     notices_.at(event)->thread.move_to_back(event);
 }
 
-void wait_objects_thread_manager::let_go(std::unique_ptr<notice> removed) {
+void wait_objects_thread_manager::release(std::unique_ptr<notice> removed) {
     removed->owner = nullptr;
     if (removed->in_queue) removed.release();
 }

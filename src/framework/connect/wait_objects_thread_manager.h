@@ -39,7 +39,7 @@ private:
 
     void on_event(platform::handle event) override; // on its thread
     wait_objects_thread* free_thread();
-    static void let_go(std::unique_ptr<notice> removed);
+    static void release(std::unique_ptr<notice> removed);
 
     asyn_io_manager& manager_;
     i_wait_objects_thread_notify& owner_;

@@ -25,7 +25,7 @@ CAsynIoOperation* CAsynIoOperation::from(IAsynIoOperation* operation) {
     return object;
 }
 
-void* CAsynIoOperation::other_face(const guid& id) {
+void* CAsynIoOperation::find_other_interface(const guid& id) {
     return id == IAsynIoOperation::iid ? static_cast<IAsynIoOperation*>(this) : nullptr;
 }
 

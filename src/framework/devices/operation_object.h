@@ -76,7 +76,7 @@ private:
 
     ~CAsynIoOperation() override { Detach(); }
 
-    void* other_face(const guid& id) override;
+    void* find_other_interface(const guid& id) override;
     HRESULT GetOperationObject(CAsynIoOperation** object) override;
 
     void on_io_complete(asyn_io_operation&) override;

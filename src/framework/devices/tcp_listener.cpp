@@ -11,7 +11,7 @@ constexpr int backlog = 5;
 
 } // namespace
 
-void* CAsynTcpListener::other_face(const guid& id) {
+void* CAsynTcpListener::find_other_interface(const guid& id) {
     return id == IAsynTcpListener::iid ? static_cast<IAsynTcpListener*>(this) : nullptr;
 }
 
@@ -34,7 +34,7 @@ HRESULT CAsynTcpListener::GetLocalAddress(IStringSetter* address, std::uint16_t*
     if (!in_frame_thread()) return E_ACCESSDENIED;
     const auto local = platform::local_endpoint(socket_.get());
     if (!local) return E_FAIL;
-    plugin_support::hand_over(plugin_support::ip_to_string(local->address), address);
+    plugin_support::return_string(plugin_support::ip_to_string(local->address), address);
     *port = local->port;
     return S_OK;
 }

@@ -21,7 +21,7 @@ public:
     HRESULT Close() override;
 
 private:
-    void* other_face(const guid& id) override;
+    void* find_other_interface(const guid& id) override;
     void OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) override;
     bool in_frame_thread() const { return engine_.io_manager.in_frame_thread(); }
     bool listen(platform::endpoint local);

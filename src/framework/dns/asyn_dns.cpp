@@ -19,7 +19,7 @@ public:
 
     HRESULT GetHostName(IStringSetter* host) override {
         if (!host) return E_INVALIDARG;
-        plugin_support::hand_over(host_, host);
+        plugin_support::return_string(host_, host);
         return S_OK;
     }
 

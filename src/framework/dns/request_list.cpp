@@ -13,7 +13,7 @@
 namespace framework {
 namespace {
 
-constexpr std::uint32_t most_retries = 5;
+constexpr std::uint32_t max_retries = 5;
 
 // 1, 1, 2, 4, 8 and 16 seconds.
 std::uint32_t time_for_try(std::uint32_t retries) {
@@ -38,7 +38,7 @@ void request_list::submit(dns_request& request) {
     const std::scoped_lock guard(lock_);
     std::vector<std::string> addresses;
     const dns_result found = find_locally(request.name, addresses);
-    if (found != dns_result::pending) return tell(request.name, {&request}, found, std::move(addresses));
+    if (found != dns_result::pending) return notify(request.name, {&request}, found, std::move(addresses));
     queries_[request.name].requests.push_back(&request);
     platform::set_event(work_event());
 }
@@ -76,7 +76,7 @@ void request_list::end_requests(const asyn_io_manager* frame) {
             requests, [&](const dns_request* request) { return request->frame != frame; });
         const std::vector<dns_request*> ended(last.begin(), last.end());
         requests.erase(last.begin(), last.end());
-        if (!ended.empty()) tell(query->first, ended, dns_result::service_stopped);
+        if (!ended.empty()) notify(query->first, ended, dns_result::service_stopped);
         if (requests.empty()) queries_.erase(query);
     }
 }
@@ -122,11 +122,11 @@ void request_list::go_on(query_map::iterator entry) {
     });
     if (!addresses.empty()) return end(entry, dns_result::resolved, std::move(addresses));
 
-    const bool somebody_may_answer =
+    const bool reply_possible =
         !query.system_lookups.empty() ||
         std::ranges::count(query.servers, asked_server::asked, &asked_server::state) != 0;
-    if (somebody_may_answer && platform::tick() - query.try_started < time_for_try(query.retries)) return;
-    if (query.retries == most_retries) return end(entry, dns_result::failed);
+    if (reply_possible && platform::tick() - query.try_started < time_for_try(query.retries)) return;
+    if (query.retries == max_retries) return end(entry, dns_result::failed);
 
     ++query.retries;
     query.try_started = platform::tick();
@@ -178,12 +178,12 @@ void request_list::on_answer(const adns_answer& answer, std::uint32_t server) {
 
 void request_list::end(query_map::iterator query, dns_result result, std::vector<std::string> addresses) {
     const auto ended = queries_.extract(query);
-    tell(ended.key(), ended.mapped().requests, result, std::move(addresses));
+    notify(ended.key(), ended.mapped().requests, result, std::move(addresses));
 }
 
 // The requests have left the list: each may be gone right after it heard.
-void request_list::tell(const std::string& name, const std::vector<dns_request*>& requests, dns_result result,
-                        std::vector<std::string> addresses) {
+void request_list::notify(const std::string& name, const std::vector<dns_request*>& requests,
+                          dns_result result, std::vector<std::string> addresses) {
     result = host_db_.apply(name, result, addresses);
     for (dns_request* const request : requests) request->complete(result, addresses);
 }

@@ -63,8 +63,8 @@ private:
     bool ask(const std::string& name, const name_query& query, asked_server& server);
     void ask_system(const std::string& name, name_query& query);
     void end(query_map::iterator query, dns_result result, std::vector<std::string> addresses = {});
-    void tell(const std::string& name, const std::vector<dns_request*>& requests, dns_result result,
-              std::vector<std::string> addresses = {});
+    void notify(const std::string& name, const std::vector<dns_request*>& requests, dns_result result,
+                std::vector<std::string> addresses = {});
     std::uint16_t unused_id() const;
 
     query_sender& sender_;

@@ -15,11 +15,11 @@
 namespace framework {
 namespace {
 
-using platform::unless_memory_is_short;
+using platform::catch_bad_alloc;
 
 constexpr std::uint32_t housekeeping_ms = 1000;
 
-HRESULT tell(std::uint32_t* out, std::uint32_t count) {
+HRESULT copy_out(std::uint32_t* out, std::uint32_t count) {
     if (!out) return E_INVALIDARG;
     *out = count;
     return S_OK;
@@ -39,7 +39,7 @@ CAsynFrame::~CAsynFrame() {
     engine_.io_manager.drop_queue(); // before what is in it goes with the members
 }
 
-void* CAsynFrame::other_face(const guid& id) {
+void* CAsynFrame::find_other_interface(const guid& id) {
     return id == IAsynFrame::iid || id == IAsynFrame2::iid ? static_cast<IAsynFrame3*>(this) : nullptr;
 }
 
@@ -105,14 +105,14 @@ void CAsynFrame::on_timeout() {
     for (auto next = completed_elsewhere_.begin(); next != completed_elsewhere_.end();) {
         const auto held = next++;
         held->second->AddRef();
-        const bool nobody_else_holds_it = held->second->Release() == 1;
-        if (nobody_else_holds_it) released.insert(completed_elsewhere_.extract(held));
+        const bool is_last_reference = held->second->Release() == 1;
+        if (is_last_reference) released.insert(completed_elsewhere_.extract(held));
     }
 }
 
 HRESULT CAsynFrame::SetTimer(IAsynTimerEvents* sink, std::uint32_t id, std::uint32_t ms, bool repeat) {
     if (!in_frame_thread()) return E_ACCESSDENIED;
-    return unless_memory_is_short([&] { return timers_.set(sink, id, ms, repeat); });
+    return catch_bad_alloc([&] { return timers_.set(sink, id, ms, repeat); });
 }
 
 HRESULT CAsynFrame::KillTimer(IAsynTimerEvents* sink, std::uint32_t id) {
@@ -124,25 +124,25 @@ HRESULT CAsynFrame::KillTimers(IAsynTimerEvents* sink) {
 }
 
 HRESULT CAsynFrame::RegisterMessageSink(IAsynMessageEvents* sink) {
-    return unless_memory_is_short([&] { return messages_.register_sink(sink); });
+    return catch_bad_alloc([&] { return messages_.register_sink(sink); });
 }
 
 HRESULT CAsynFrame::UnregisterMessageSink(IAsynMessageEvents* sink) {
-    return unless_memory_is_short([&] { return messages_.unregister_sink(sink); });
+    return catch_bad_alloc([&] { return messages_.unregister_sink(sink); });
 }
 
 HRESULT CAsynFrame::PostMessage(IAsynMessageEvents* sink, std::uint32_t type, std::intptr_t object,
                                 std::intptr_t argument) {
-    return unless_memory_is_short([&] { return messages_.post({sink, type, object, argument}); });
+    return catch_bad_alloc([&] { return messages_.post({sink, type, object, argument}); });
 }
 
 HRESULT CAsynFrame::SendMessage(IAsynMessageEvents* sink, std::uint32_t type, std::intptr_t object,
                                 std::intptr_t argument) {
-    return unless_memory_is_short([&] { return messages_.send({sink, type, object, argument}); });
+    return catch_bad_alloc([&] { return messages_.send({sink, type, object, argument}); });
 }
 
 HRESULT CAsynFrame::CancelMessages(IAsynMessageEvents* sink) {
-    return unless_memory_is_short([&] { return messages_.cancel(sink); });
+    return catch_bad_alloc([&] { return messages_.cancel(sink); });
 }
 
 com_ptr<CAsynIoOperation> CAsynFrame::create_operation(IAsynIoOperationEvents* sink) {
@@ -152,18 +152,18 @@ com_ptr<CAsynIoOperation> CAsynFrame::create_operation(IAsynIoOperationEvents* s
 HRESULT CAsynFrame::CreateAsynIoOperation(IAsynIoOperationEvents* sink, IAsynIoOperation** out) {
     if (!in_frame_thread()) return E_ACCESSDENIED;
     if (!sink || !out) return E_INVALIDARG;
-    return unless_memory_is_short([&] { *out = create_operation(sink).detach(); });
+    return catch_bad_alloc([&] { *out = create_operation(sink).detach(); });
 }
 
 HRESULT CAsynFrame::CreateScatterOperation(IAsynIoOperationEvents* sink, IAsynFileScatterOperation** out) {
     if (!sink || !out) return E_INVALIDARG;
-    return unless_memory_is_short([&] { *out = create_operation(sink).detach(); });
+    return catch_bad_alloc([&] { *out = create_operation(sink).detach(); });
 }
 
 HRESULT CAsynFrame::PostCompletion(IAsynIoOperation* operation) {
     CAsynIoOperation* const posted = CAsynIoOperation::from(operation);
     if (!posted || posted->is_busy()) return E_INVALIDARG;
-    return unless_memory_is_short([&] {
+    return catch_bad_alloc([&] {
         if (!in_frame_thread()) {
             const std::scoped_lock guard(completed_elsewhere_lock_);
             completed_elsewhere_.try_emplace(posted, posted);
@@ -184,7 +184,7 @@ template <class Device, class Interface, class Engine>
 HRESULT CAsynFrame::create_device(Interface** out, Engine& engine) {
     if (!in_frame_thread()) return E_ACCESSDENIED;
     if (!out) return E_INVALIDARG;
-    return unless_memory_is_short([&] { *out = platform::make_object<Device>(engine).detach(); });
+    return catch_bad_alloc([&] { *out = platform::make_object<Device>(engine).detach(); });
 }
 
 HRESULT CAsynFrame::CreateTcpSocket(IAsynTcpSocket** out) {
@@ -223,11 +223,11 @@ HRESULT CAsynFrame::SetMaxSynCount(std::uint32_t count) {
 }
 
 HRESULT CAsynFrame::GetMaxSynCount(std::uint32_t* count) {
-    return tell(count, engine_.connects->get_max_syn_count());
+    return copy_out(count, engine_.connects->get_max_syn_count());
 }
 
 HRESULT CAsynFrame::GetSynCount(std::uint32_t* count) {
-    return tell(count, engine_.connects->get_syn_count());
+    return copy_out(count, engine_.connects->get_syn_count());
 }
 
 HRESULT CAsynFrame::SetMaxConnection(std::uint32_t count) {
@@ -237,21 +237,21 @@ HRESULT CAsynFrame::SetMaxConnection(std::uint32_t count) {
 }
 
 HRESULT CAsynFrame::GetMaxConnection(std::uint32_t* count) {
-    return tell(count, engine_.connects->get_max_connection());
+    return copy_out(count, engine_.connects->get_max_connection());
 }
 
 HRESULT CAsynFrame::GetConnectionCount(std::uint32_t* count) {
-    return tell(count, engine_.connects->get_connection_count());
+    return copy_out(count, engine_.connects->get_connection_count());
 }
 
 HRESULT CAsynFrame::CreateSpeedLimit(ISpeedLimit** out) {
-    return unless_memory_is_short([&] { *out = platform::make_object<CSpeedLimit>().detach(); });
+    return catch_bad_alloc([&] { *out = platform::make_object<CSpeedLimit>().detach(); });
 }
 
 HRESULT CAsynFrame::CreateSpeedLimitSocket(IAsynTcpSocket* inner, ISpeedLimit* read, ISpeedLimit* write,
                                            IAsynTcpSocket** out) {
     if (!inner || !out) return E_INVALIDARG;
-    return unless_memory_is_short(
+    return catch_bad_alloc(
         [&] { *out = platform::make_object<CAsynSpeedLimitSocket>(this, inner, read, write).detach(); });
 }
 

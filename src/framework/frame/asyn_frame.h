@@ -104,7 +104,7 @@ private:
 
     using operation_map = std::map<CAsynIoOperation*, com_ptr<CAsynIoOperation>>;
 
-    void* other_face(const guid& id) override;
+    void* find_other_interface(const guid& id) override;
     bool in_frame_thread() const { return engine_.io_manager.in_frame_thread(); }
     com_ptr<CAsynIoOperation> create_operation(IAsynIoOperationEvents* sink);
     template <class Device, class Interface, class Engine>

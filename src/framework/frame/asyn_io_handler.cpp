@@ -7,7 +7,7 @@
 namespace framework {
 namespace {
 
-void let_go(std::unique_ptr<asyn_io_operation> operation) {
+void release(std::unique_ptr<asyn_io_operation> operation) {
     if (operation->is_pending()) operation.release()->detach();
 }
 
@@ -35,7 +35,7 @@ void asyn_io_handler::release_operation(asyn_io_operation& operation) {
         released = std::move(*found);
         operations_.erase(found);
     }
-    let_go(std::move(released));
+    release(std::move(released));
 }
 
 void asyn_io_handler::release_all_operations() {
@@ -44,7 +44,7 @@ void asyn_io_handler::release_all_operations() {
         const std::scoped_lock guard(lock_);
         released.swap(operations_);
     }
-    for (auto& operation : released) let_go(std::move(operation));
+    for (auto& operation : released) release(std::move(operation));
 }
 
 } // namespace framework

@@ -6,7 +6,7 @@
 namespace pindrel::bencoding {
 namespace {
 
-constexpr int most_levels = 100; // texts come from servers, and each level takes its share of the stack
+constexpr int max_depth = 100; // texts come from servers, and each level takes its share of the stack
 
 class reader {
 public:
@@ -111,7 +111,7 @@ std::string encode(const var& value) {
 
 std::optional<var> decode(std::string_view text) {
     std::optional<var> value(std::in_place);
-    if (!reader(text).read(*value, most_levels)) value.reset();
+    if (!reader(text).read(*value, max_depth)) value.reset();
     return value;
 }
 

@@ -42,7 +42,7 @@ bool fill_in(std::string& text, std::initializer_list<std::string> values) {
 } // namespace
 
 HRESULT CConnectInfo::add(std::int32_t level, std::string_view text, std::int32_t tag1, std::int32_t tag2) {
-    return platform::unless_memory_is_short([&] {
+    return platform::catch_bad_alloc([&] {
         std::vector<std::string> pieces;
         plugin_support::split_string(text, '\n', pieces);
         const scoped_lock guard(lock_);
@@ -56,7 +56,7 @@ HRESULT CConnectInfo::add(std::int32_t level, std::string_view text, std::int32_
 template <class... Values>
 HRESULT CConnectInfo::add_message(std::int32_t level, std::int32_t number, std::int32_t tag1,
                                   std::int32_t tag2, const Values&... values) {
-    return platform::unless_memory_is_short([&] {
+    return platform::catch_bad_alloc([&] {
         std::string text = plugin_support::singleton_use<msg_pool>()->get(number);
         if (!fill_in(text, {to_text(values)...})) level = template_lacks_value;
         return add(level, text, tag1, tag2);

@@ -12,9 +12,9 @@
 namespace pindrel {
 namespace {
 
-using platform::unless_memory_is_short;
-using plugin_support::hand_over;
+using platform::catch_bad_alloc;
 using plugin_support::proxy_info;
+using plugin_support::return_string;
 using plugin_support::url_record;
 
 HRESULT result_of(bool done) {
@@ -47,7 +47,7 @@ bool copy(const proxy_info& from, system_proxy_record& to) {
 HRESULT CDownloadLibUtility::GetSystemProxy(system_proxy_record* http, system_proxy_record* ftp,
                                             system_proxy_record* https) {
     if (!http || !ftp || !https) return S_FALSE;
-    return unless_memory_is_short([&] {
+    return catch_bad_alloc([&] {
         const system_proxy proxies = system_proxy::read();
         const auto or_socks = [&](const proxy_info& proxy) -> const proxy_info& {
             return proxy.proxy_type == plugin_support::NO_PROXY ? proxies.socks : proxy;
@@ -59,7 +59,7 @@ HRESULT CDownloadLibUtility::GetSystemProxy(system_proxy_record* http, system_pr
 
 HRESULT CDownloadLibUtility::IsSupportedProtocol(tagSTRING scheme) {
     if (!scheme.data) return S_FALSE;
-    return unless_memory_is_short([&] {
+    return catch_bad_alloc([&] {
         const int protocol = plugin_support::get_url_protocol(scheme.view());
         return result_of(protocol != plugin_support::protocol_other &&
                          protocol != plugin_support::protocol_peer);
@@ -68,13 +68,12 @@ HRESULT CDownloadLibUtility::IsSupportedProtocol(tagSTRING scheme) {
 
 HRESULT CDownloadLibUtility::GetFileNameFromUrl(IStringSetter* name, tagSTRING url) {
     if (!name || !url.data) return S_FALSE;
-    return unless_memory_is_short(
-        [&] { hand_over(plugin_support::get_file_name_from_url(url.view()), name); });
+    return catch_bad_alloc([&] { return_string(plugin_support::get_file_name_from_url(url.view()), name); });
 }
 
 HRESULT CDownloadLibUtility::ParseUrl(tagSTRING url, fixed_url_record* parsed) {
     if (!url.data || !parsed) return S_FALSE;
-    return unless_memory_is_short([&] {
+    return catch_bad_alloc([&] {
         url_record record;
         if (!plugin_support::parse_url(url.view(), record) ||
             record.protocol() == plugin_support::protocol_other)
@@ -88,19 +87,19 @@ HRESULT CDownloadLibUtility::ParseUrl(tagSTRING url, fixed_url_record* parsed) {
 
 HRESULT CDownloadLibUtility::BuildUrl(IStringSetter* url, const fixed_url_record* parts) {
     if (!url || !parts) return S_FALSE;
-    return unless_memory_is_short([&] {
+    return catch_bad_alloc([&] {
         url_record record;
         record.port = parts->port;
         const bool copied = copy(parts->scheme, record.scheme) && copy(parts->user, record.user) &&
                             copy(parts->password, record.password) && copy(parts->host, record.host) &&
                             copy(parts->path, record.path);
-        if (copied) hand_over(record.to_string(), url);
+        if (copied) return_string(record.to_string(), url);
         return result_of(copied);
     });
 }
 
 HRESULT CDownloadLibUtility::LoadMessagePool(tagSTRING path) {
-    return unless_memory_is_short([&] { plugin_support::singleton_use<msg_pool>()->set_file(path.view()); });
+    return catch_bad_alloc([&] { plugin_support::singleton_use<msg_pool>()->set_file(path.view()); });
 }
 
 } // namespace pindrel

@@ -27,7 +27,7 @@ HRESULT CGlobalExportObject::set(const user_limit& which, std::uint32_t limit) {
         if (limiter) which.apply(*limiter, limit);
         return S_OK;
     };
-    return platform::unless_memory_is_short([&] {
+    return platform::catch_bad_alloc([&] {
         const bool started = calls_->start(act).valid();
         return started ? S_OK : act();
     });

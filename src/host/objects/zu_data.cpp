@@ -7,7 +7,7 @@ namespace pindrel {
 namespace {
 
 using bencoding::var;
-using plugin_support::hand_over;
+using plugin_support::return_string;
 using plugin_support::STRING_EX;
 
 const std::string name_member = "name";
@@ -35,7 +35,7 @@ CZuData::CZuData(std::string name) : counted("CZuData") {
 template <class Action>
 HRESULT CZuData::locked(Action&& action) {
     const plugin_support::scoped_lock guard(lock_);
-    return platform::unless_memory_is_short(action);
+    return platform::catch_bad_alloc(action);
 }
 
 template <class T, class Value>
@@ -47,15 +47,15 @@ HRESULT CZuData::set(tagSTRING member, Value&& value) {
     });
 }
 
-template <class T, class Give>
-HRESULT CZuData::get(tagSTRING member, const void* out, Give&& give) {
+template <class T, class Deliver>
+HRESULT CZuData::get(tagSTRING member, const void* out, Deliver&& deliver) {
     if (!is_named(member) || !out) return E_INVALIDARG;
     return locked([&] {
         const auto& members = value_.as<var::dictionary>();
         const auto found = members.find(member.data);
         if (found == members.end()) return E_FAIL;
         const T* value = found->second.template get_if<T>();
-        return value ? give(*value) : E_UNEXPECTED;
+        return value ? deliver(*value) : E_UNEXPECTED;
     });
 }
 
@@ -66,7 +66,7 @@ HRESULT CZuData::SetName(tagSTRING name) {
 HRESULT CZuData::GetName(IStringSetter* name) {
     if (!name) return E_INVALIDARG;
     return locked(
-        [&] { return hand_over(value_.as<var::dictionary>()[name_member].as<std::string>(), name); });
+        [&] { return return_string(value_.as<var::dictionary>()[name_member].as<std::string>(), name); });
 }
 
 HRESULT CZuData::SetInt64(tagSTRING member, std::int64_t value) {
@@ -85,12 +85,13 @@ HRESULT CZuData::SetString(tagSTRING member, tagSTRING value) {
 }
 
 HRESULT CZuData::GetString(tagSTRING member, IStringSetter* value) {
-    return get<std::string>(member, value, [&](const std::string& found) { return hand_over(found, value); });
+    return get<std::string>(member, value,
+                            [&](const std::string& found) { return return_string(found, value); });
 }
 
 HRESULT CZuData::SetData(tagSTRING member, IZuData* source) {
     if (!is_named(member) || !source) return E_INVALIDARG;
-    return platform::unless_memory_is_short([&] {
+    return platform::catch_bad_alloc([&] {
         CZuData copy;
         const HRESULT copied = source->CopyTo(&copy);
         return failed(copied) ? copied
@@ -109,7 +110,7 @@ HRESULT CZuData::GetData(tagSTRING member, IZuData** copy) {
 
 HRESULT CZuData::Encode(IStringSetter* bencode) {
     if (!bencode) return E_INVALIDARG;
-    return locked([&] { return hand_over(bencoding::encode(value_), bencode); });
+    return locked([&] { return return_string(bencoding::encode(value_), bencode); });
 }
 
 HRESULT CZuData::Decode(tagSTRING bencode) {

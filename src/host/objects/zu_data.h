@@ -31,8 +31,8 @@ private:
     HRESULT locked(Action&& action);
     template <class T, class Value>
     HRESULT set(tagSTRING member, Value&& value);
-    template <class T, class Give>
-    HRESULT get(tagSTRING member, const void* out, Give&& give);
+    template <class T, class Deliver>
+    HRESULT get(tagSTRING member, const void* out, Deliver&& deliver);
 
     bencoding::var value_;
 };

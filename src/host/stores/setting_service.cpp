@@ -21,7 +21,7 @@ STRING_EX as_argument(const std::string& text) {
 // A value that was absent is told as if it had been the same before.
 template <class T, class Given, class Event, class Find, class Set>
 HRESULT CSetting::change(tagSTRING section, tagSTRING key, Given value, Event event, Find&& find, Set&& set) {
-    return platform::unless_memory_is_short([&] {
+    return platform::catch_bad_alloc([&] {
         const T now(value);
         const scoped_lock guard(lock_);
         const std::optional<T> before = find();
@@ -51,7 +51,7 @@ HRESULT CSetting::SetInt(tagSTRING section, tagSTRING key, std::int32_t value) {
 }
 
 HRESULT CSetting::GetInt(tagSTRING section, tagSTRING key, std::int32_t* value) {
-    return give(value, [&] { return values_.find_bool(section.view(), key.view()); });
+    return copy_out(value, [&] { return values_.find_bool(section.view(), key.view()); });
 }
 
 HRESULT CSetting::SetString(tagSTRING section, tagSTRING key, tagSTRING value) {

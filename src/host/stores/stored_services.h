@@ -25,7 +25,7 @@ public:
 private:
     template <class Action>
     static HRESULT result_of(Action&& action) {
-        return platform::unless_memory_is_short([&] { return action() ? S_OK : E_FAIL; });
+        return platform::catch_bad_alloc([&] { return action() ? S_OK : E_FAIL; });
     }
     value_store& values() override { return *store_; }
 
@@ -33,7 +33,7 @@ private:
 };
 
 class CStatDat final : public stored_service<IStatDat2, stat_data> {
-    void* other_face(const guid& id) override {
+    void* find_other_interface(const guid& id) override {
         return id == IStatDat::iid ? static_cast<IStatDat*>(this) : nullptr;
     }
 };
@@ -42,7 +42,7 @@ class CPeerConf final : public stored_service<IPeerConf, peer_conf> {};
 
 // The statistics data again, for values that must not be readable there.
 class CStatDatEncrypt final : public value_service<IStatDatEncrpyt> {
-    void* other_face(const guid& id) override {
+    void* find_other_interface(const guid& id) override {
         return id == IStatDat::iid ? static_cast<IStatDat*>(this) : nullptr;
     }
     value_store& values() override { return sealed_; }

@@ -24,10 +24,10 @@ public:
 
 // The face of an object that answers an id, or null. The first one answers for IUnknown too.
 template <class First, class... More, class Object>
-void* find_face(Object& object, const guid& id) {
+void* find_interface(Object& object, const guid& id) {
     if (id == First::iid || id == IUnknown::iid) return static_cast<First*>(&object);
     if constexpr (sizeof...(More) > 0)
-        return find_face<More...>(object, id);
+        return find_interface<More...>(object, id);
     else
         return nullptr;
 }
@@ -43,8 +43,8 @@ public:
 
     HRESULT QueryInterface(const guid& id, void** out) override {
         if (!out) return E_POINTER;
-        *out = find_face<First, More...>(*this, id);
-        if (!*out) *out = other_face(id);
+        *out = find_interface<First, More...>(*this, id);
+        if (!*out) *out = find_other_interface(id);
         if (!*out) return E_NOINTERFACE;
         AddRef();
         return S_OK;
@@ -63,7 +63,7 @@ protected:
     virtual ~com_object() = default;
 
     // For further ids that one of the faces answers too.
-    virtual void* other_face(const guid&) { return nullptr; }
+    virtual void* find_other_interface(const guid&) { return nullptr; }
 
     mutable std::recursive_mutex lock_; // callbacks run under it
 
@@ -86,7 +86,7 @@ struct class_entry {
 // What a method does, when it may need memory: no exception leaves a method. An action without a result of
 // its own gives S_OK.
 template <class Action>
-HRESULT unless_memory_is_short(Action&& action) {
+HRESULT catch_bad_alloc(Action&& action) {
     try {
         if constexpr (std::is_void_v<decltype(action())>) {
             action();
@@ -103,7 +103,7 @@ HRESULT unless_memory_is_short(Action&& action) {
 template <class T>
 HRESULT create_object(const guid& id, void** out) {
     try {
-        return unless_memory_is_short([&] { return make_object<T>()->QueryInterface(id, out); });
+        return catch_bad_alloc([&] { return make_object<T>()->QueryInterface(id, out); });
     } catch (...) {
         return E_FAIL;
     }
@@ -137,7 +137,7 @@ inline HRESULT get_class_object(std::span<const class_entry> classes, const guid
     *out = nullptr;
     for (const class_entry& entry : classes)
         if (entry.class_id == class_id)
-            return unless_memory_is_short(
+            return catch_bad_alloc(
                 [&] { return make_object<class_factory>(entry)->QueryInterface(id, out); });
     return CLASS_E_CLASSNOTAVAILABLE;
 }

@@ -65,10 +65,10 @@ opened_file open_path(std::string_view path, open_options how) {
         const std::uint32_t error = open_at(*place, how, *file);
         if (error == no_error) return {std::move(file), std::move(place)};
         // The look and the opening may have met different files, or one of them none.
-        const bool overtaken = error == file_exists      ? !place->exists()
+        const bool lost_race = error == file_exists      ? !place->exists()
                                : error == file_not_found ? place->exists() || makes_file(how.disposition)
                                                          : false;
-        if (overtaken && tries > 0) continue;
+        if (lost_race && tries > 0) continue;
         set_last_error(error);
         return {};
     }

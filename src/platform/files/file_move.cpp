@@ -105,9 +105,9 @@ std::uint32_t move_to_volume(const native_place& from, const native_place& to, i
     struct stat old, made;
     if (fstatat(old_entry.folder, old_entry.name, &old, AT_SYMLINK_NOFOLLOW) != 0) return file_error(errno);
     file_object source; // open until the end, so that nobody writes meanwhile
-    const open_options nobody_writes{.access = access_read, .share = share_read | share_delete};
+    const open_options deny_write{.access = access_read, .share = share_read | share_delete};
     if (!is_link)
-        if (const std::uint32_t error = open_at(from, nobody_writes, source)) return error;
+        if (const std::uint32_t error = open_at(from, deny_write, source)) return error;
     bool replaced = false;
     const std::uint32_t copied = copy_to(to, existing, replaced, [&](entry_name place) {
         const std::uint32_t error =

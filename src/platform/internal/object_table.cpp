@@ -52,7 +52,7 @@ public:
         return number;
     }
 
-    void give(std::size_t number) {
+    void release(std::size_t number) {
         const std::scoped_lock hold(lock_);
         numbers_.push_back(number);
     }
@@ -108,7 +108,7 @@ bool close(handle id) {
         set_last_error(invalid_handle);
         return false;
     }
-    unused().give(static_cast<std::size_t>(id) % next_object);
+    unused().release(static_cast<std::size_t>(id) % next_object);
     closed->on_close();
     return true;
 }

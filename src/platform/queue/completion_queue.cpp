@@ -19,7 +19,7 @@ completion_queue::~completion_queue() {
 
 io_request* completion_queue::take(std::uint32_t milliseconds) {
     io_request* const taken = core_->take(milliseconds);
-    if (taken) taken->under_way_ = false;
+    if (taken) taken->in_flight_ = false;
     return taken;
 }
 
@@ -89,8 +89,8 @@ bool completion_queue::cancel(handle device) {
 
 // A request that is used again while it is still in a list would break the list.
 void completion_queue::begin(io_request& request) {
-    if (request.under_way_) fail("a request was used again before it had come back");
-    request.under_way_ = true;
+    if (request.in_flight_) fail("a request was used again before it had come back");
+    request.in_flight_ = true;
 }
 
 bool completion_queue::start(handle socket, io_request& request, io_request::kind kind, void* data,
@@ -103,7 +103,7 @@ bool completion_queue::start(handle socket, io_request& request, io_request::kin
     request.bytes = 0;
     const auto found = find<socket_object>(socket);
     if (found && found->start(core_, request)) return true;
-    request.under_way_ = false;
+    request.in_flight_ = false;
     return false;
 }
 

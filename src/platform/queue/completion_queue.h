@@ -37,7 +37,7 @@ private:
 
     io_request* next_ = nullptr; // in the one list that it is in
     kind kind_{};
-    bool under_way_ = false;
+    bool in_flight_ = false;
     void* data_ = nullptr;
     std::size_t size_ = 0;
     void* const* pages_ = nullptr; // of a file: its memory, in pages of size_ bytes

@@ -15,7 +15,7 @@ namespace {
 using steady = std::chrono::steady_clock;
 using objects_to_wait_for = std::span<const std::shared_ptr<waitable>>;
 
-constexpr std::size_t most_objects = 64;
+constexpr std::size_t max_objects = 64;
 
 // The first signalled object, or the number of objects. An object that is found signalled sends the search
 // back to those before it: one of them may have been signalled earlier, just after it had been looked at.
@@ -54,7 +54,7 @@ wait_result wait_for(objects_to_wait_for objects, std::uint32_t milliseconds) {
     if (milliseconds == 0) return {wait_status::timed_out, 0};
 
     const steady::time_point end = steady::now() + std::chrono::milliseconds(milliseconds);
-    std::array<pollfd, most_objects> descriptors;
+    std::array<pollfd, max_objects> descriptors;
     for (std::size_t i = 0; i < objects.size(); ++i) descriptors[i] = {objects[i]->descriptor(), POLLIN, 0};
     for (;;) {
         const int ready =
@@ -77,7 +77,7 @@ bool waitable::is_signalled() const {
 }
 
 wait_result wait_any(std::span<const handle> objects, std::uint32_t milliseconds) {
-    std::array<std::shared_ptr<waitable>, most_objects> found;
+    std::array<std::shared_ptr<waitable>, max_objects> found;
     if (objects.empty() || objects.size() > found.size()) {
         set_last_error(invalid_parameter);
         return {wait_status::failed, 0};

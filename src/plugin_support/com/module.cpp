@@ -22,10 +22,10 @@ bool read_word(const void* from, T& out) {
 }
 
 // A method's code, found through the table that an object begins with; null when no such code exists.
-const void* method_of(const IUnknown* face, std::size_t index) {
+const void* method_of(const IUnknown* object, std::size_t index) {
     const void* const* table = nullptr;
     const void* code = nullptr;
-    return read_word(face, table) && read_word(table + index, code) ? code : nullptr;
+    return read_word(object, table) && read_word(table + index, code) ? code : nullptr;
 }
 
 } // namespace
@@ -48,17 +48,17 @@ std::string module_file_name(const void* code) {
     return home ? file_name_of(home->path) : "";
 }
 
-std::string get_interface_module_name(const IUnknown* face) {
-    return module_file_name(method_of(face, 0));
+std::string get_interface_module_name(const IUnknown* object) {
+    return module_file_name(method_of(object, 0));
 }
 
-std::string describe_interface_method(const IUnknown* face, std::size_t index) {
+std::string describe_interface_method(const IUnknown* object, std::size_t index) {
     std::array<char, 260> text;
-    const void* const code = method_of(face, index);
+    const void* const code = method_of(object, index);
     const auto home = platform::find_code_home(code);
     if (!home || home->path.empty()) {
         std::snprintf(text.data(), text.size(), "Bad IUnknown:0x%08zX",
-                      reinterpret_cast<std::uintptr_t>(face));
+                      reinterpret_cast<std::uintptr_t>(object));
         return text.data();
     }
     const auto version = platform::read_file_version(home->path).value_or(platform::file_version{});

@@ -55,8 +55,8 @@ private:
 std::string module_file_name(const void* code);
 
 // For diagnostics: both take any pointer, also one to an object that is gone.
-std::string get_interface_module_name(const IUnknown* face);
-std::string describe_interface_method(const IUnknown* face, std::size_t index);
+std::string get_interface_module_name(const IUnknown* object);
+std::string describe_interface_method(const IUnknown* object, std::size_t index);
 
 bool file_version_numbers(std::string_view file, std::uint16_t& major, std::uint16_t& minor,
                           std::uint16_t& build, std::uint16_t& revision);

@@ -12,7 +12,7 @@
 namespace plugin_support {
 
 // The callee's side of it.
-inline HRESULT hand_over(std::string_view text, IStringSetter* setter) {
+inline HRESULT return_string(std::string_view text, IStringSetter* setter) {
     return setter->Set(static_cast<std::uint32_t>(text.size()), text.data());
 }
 

@@ -61,8 +61,8 @@ class counted : public First, public More..., public Base {
 public:
     HRESULT QueryInterface(const guid& id, void** out) override {
         if (!out) return E_POINTER;
-        *out = platform::find_face<First, More...>(*this, id);
-        if (!*out) *out = other_face(id);
+        *out = platform::find_interface<First, More...>(*this, id);
+        if (!*out) *out = find_other_interface(id);
         if (!*out) return E_NOINTERFACE;
         Base::add_ref();
         return S_OK;
@@ -74,7 +74,7 @@ protected:
     using Base::Base;
 
     // For further ids that one of the faces answers too.
-    virtual void* other_face(const guid&) { return nullptr; }
+    virtual void* find_other_interface(const guid&) { return nullptr; }
 };
 
 } // namespace plugin_support

@@ -23,11 +23,11 @@ void array_to_range_vector(tagRANGE_ARRAY array, range_list& out) {
 }
 
 HRESULT CRangesSetter::SetRanges(std::uint32_t count, const range* ranges) {
-    return platform::unless_memory_is_short([&] { array_to_range_queue({count, ranges}, *target_); });
+    return platform::catch_bad_alloc([&] { array_to_range_queue({count, ranges}, *target_); });
 }
 
 HRESULT CResourcesSetter::SetResources(std::uint32_t count, const resource_handle* resources) {
-    return platform::unless_memory_is_short([&] { target_->assign(resources, resources + count); });
+    return platform::catch_bad_alloc([&] { target_->assign(resources, resources + count); });
 }
 
 } // namespace plugin_support

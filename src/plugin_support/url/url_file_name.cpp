@@ -60,8 +60,8 @@ std::string get_file_name_from_url(std::string_view url) {
     const std::string name(begin, std::find_if(begin, segment.end(), is_forbidden));
     if (name.find_first_not_of('.') == name.npos) return "index.html";
 
-    constexpr std::size_t too_long_to_mend = 1024;
-    if (name.find('.') != name.npos || name.size() >= too_long_to_mend) return name;
+    constexpr std::size_t max_name_to_extend = 1024;
+    if (name.find('.') != name.npos || name.size() >= max_name_to_extend) return name;
     for (const std::string_view ext : download_exts)
         for (const std::string& spelled : {std::string(ext), to_upper(ext)})
             if (const auto found = find_name_with(spelled, segment); !found.empty())

@@ -12,7 +12,7 @@
 namespace sibbet {
 namespace {
 
-using platform::unless_memory_is_short;
+using platform::catch_bad_alloc;
 
 constexpr guid CLSID_DownloadLibPlugin = "{B86C153E-836B-489B-A333-930A7F22A1D4}"_guid;
 constexpr guid CLSID_ZuPeerId = "{5D72952F-2B8B-41BA-835F-464346928269}"_guid;
@@ -21,7 +21,7 @@ class CDownloadLibPeerId final : public platform::com_object<IDownloadLibPeerId>
 public:
     HRESULT GetPeerId(IStringSetter* id) override {
         if (!id) return E_INVALIDARG;
-        plugin_support::hand_over(builder_->id(), id);
+        plugin_support::return_string(builder_->id(), id);
         return S_OK;
     }
 
@@ -33,7 +33,7 @@ class CZuPeerId final : public platform::com_object<IZuPeerId> {
 public:
     HRESULT GetPeerId(std::uint32_t product_flags, char* buffer, std::uint32_t* length) override {
         if (!buffer || !length) return E_INVALIDARG;
-        return unless_memory_is_short([&] {
+        return catch_bad_alloc([&] {
             const std::string id = peer_id_builder::build(product_flags);
             if (*length < id.size()) return buffer_too_small;
             std::ranges::copy(id, buffer);
@@ -53,7 +53,7 @@ public:
         host->QueryObject(ISetting::iid, settings.out_void());
         plugin_support::create_stat_data(statistics.get());
         plugin_support::create_setting(settings.get());
-        const HRESULT registered = unless_memory_is_short([&] {
+        const HRESULT registered = catch_bad_alloc([&] {
             return host->RegisterObject(IDownloadLibPeerId::iid,
                                         platform::make_object<CDownloadLibPeerId>().get());
         });

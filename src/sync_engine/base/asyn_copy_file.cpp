@@ -79,10 +79,11 @@ std::optional<CAsynCopyFile::copy_job> CAsynCopyFile::dequeue() {
 }
 
 std::int32_t CAsynCopyFile::copy_files(const copy_job& job) const {
-    const auto goes_on = [this](std::uint64_t, std::uint64_t) { return !cancel_requested_; };
+    const auto not_cancelled = [this](std::uint64_t, std::uint64_t) { return !cancel_requested_; };
     for (const auto& [source, target] : job.files) {
         if (!file_util::create_directory_tree(target.dir_name())) return cancelled;
-        if (platform::copy_file(source.utf8(), target.utf8(), platform::if_exists::fail, goes_on)) continue;
+        if (platform::copy_file(source.utf8(), target.utf8(), platform::if_exists::fail, not_cancelled))
+            continue;
         const std::uint32_t error = platform::last_error();
         return error == platform::request_aborted ? cancelled : static_cast<std::int32_t>(error);
     }

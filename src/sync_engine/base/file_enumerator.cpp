@@ -51,8 +51,8 @@ void FileEnumerator::open_folder() {
         complete_ = complete_ && listing_->complete();
     } else {
         const std::uint32_t reason = platform::last_error();
-        const bool nothing_there = reason == platform::file_not_found || reason == platform::path_not_found;
-        complete_ = complete_ && nothing_there;
+        const bool missing = reason == platform::file_not_found || reason == platform::path_not_found;
+        complete_ = complete_ && missing;
     }
 }
 

@@ -53,8 +53,8 @@ std::size_t extension_position(u16string_view name) {
     const std::size_t last = name.rfind(u'.');
     if (last == name.npos || last == 0) return last;
     const u16string_view ending = name.substr(last + 1);
-    const auto is_ending = [&](u16string_view packed) { return equals_no_case_w(ending, packed); };
-    if (!std::ranges::any_of(std::initializer_list<u16string_view>{u"gz", u"z", u"bz2"}, is_ending))
+    const auto has_extension = [&](u16string_view packed) { return equals_no_case_w(ending, packed); };
+    if (!std::ranges::any_of(std::initializer_list<u16string_view>{u"gz", u"z", u"bz2"}, has_extension))
         return last;
 
     const std::size_t before = name.find_last_of(u".\\/", last - 1);

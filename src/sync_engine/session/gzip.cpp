@@ -13,7 +13,7 @@ constexpr int window = MAX_WBITS;
 constexpr int gzip = 16;
 constexpr int gzip_or_zlib = 32;
 
-void give(z_stream& stream, const void* data, std::size_t length) {
+void set_input(z_stream& stream, const void* data, std::size_t length) {
     stream.next_in = static_cast<Bytef*>(const_cast<void*>(data)); // zlib only reads it
     stream.avail_in = static_cast<uInt>(length);
 }
@@ -29,11 +29,11 @@ struct stream_owner {
 int deflateCompress(const void* data, std::size_t length, std::string& out) {
     stream_owner<deflateEnd> owner;
     z_stream& stream = owner.stream;
-    constexpr int most_memory = 9;
-    if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, window + gzip, most_memory,
+    constexpr int max_memory_level = 9;
+    if (deflateInit2(&stream, Z_DEFAULT_COMPRESSION, Z_DEFLATED, window + gzip, max_memory_level,
                      Z_DEFAULT_STRATEGY) != Z_OK)
         return 1;
-    give(stream, data, length);
+    set_input(stream, data, length);
     out.resize(deflateBound(&stream, length));
     stream.next_out = reinterpret_cast<Bytef*>(out.data());
     stream.avail_out = static_cast<uInt>(out.size());
@@ -49,7 +49,7 @@ int deflateUncompress(const void* data, std::size_t length, std::string& out) {
     stream_owner<inflateEnd> owner;
     z_stream& stream = owner.stream;
     if (inflateInit2(&stream, window + gzip_or_zlib) != Z_OK) return Z_MEM_ERROR;
-    give(stream, data, length);
+    set_input(stream, data, length);
     out.clear();
     std::array<char, 16 << 10> piece;
     for (;;) {

@@ -23,7 +23,7 @@ public:
     }
 
 private:
-    void* other_face(const guid& id) override {
+    void* find_other_interface(const guid& id) override {
         return id == service_of(PLUGIN_NAME) ? static_cast<IDownloadLibPlugin*>(this) : nullptr;
     }
     void leave() {

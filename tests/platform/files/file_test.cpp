@@ -174,17 +174,17 @@ TEST(file, finishes_running_transfers_before_it_closes) {
             open_file(folder.path("a"), {.access = access_write, .disposition = create_always});
         const auto object = find<file_object>(file.get());
         std::vector<std::thread> writers;
-        std::atomic<int> under_way = 0;
+        std::atomic<int> in_flight = 0;
         for (std::uint64_t i = 0; i < 3; ++i)
             writers.emplace_back([&, i] {
                 transfer_result result;
                 do {
                     result = object->write(i << 20, {{&page, 1}, text.size()});
-                    ++under_way;
+                    ++in_flight;
                 } while (result.error == no_error);
                 EXPECT_EQ(result.error, operation_aborted);
             });
-        while (under_way < 3) std::this_thread::yield();
+        while (in_flight < 3) std::this_thread::yield();
         ASSERT_TRUE(resize(file.get(), 1 << 10));
         file.reset();
         EXPECT_TRUE(delete_file(folder.path("a"))) << last_error();

@@ -62,14 +62,14 @@ TEST(socket, connects_many_at_a_time_each_with_its_event) {
         threads.emplace_back([&] {
             std::vector<attempt> attempts(count / 4);
             for (const endpoint to : {closed.place, door.place}) {
-                std::vector<std::size_t> under_way;
+                std::vector<std::size_t> in_flight;
                 for (std::size_t i = 0; i < attempts.size(); ++i) {
                     ASSERT_TRUE(
                         bind_event(attempts[i].socket.get(), attempts[i].event.get(), socket_connected));
                     if (!connect(attempts[i].socket.get(), to) && last_error() == socket_would_block)
-                        under_way.push_back(i);
+                        in_flight.push_back(i);
                 }
-                for (const std::size_t i : under_way)
+                for (const std::size_t i : in_flight)
                     EXPECT_EQ(outcome(attempts[i].socket, attempts[i].event),
                               to == closed.place ? socket_connection_refused : no_error);
             }

@@ -50,7 +50,7 @@ class known_peer : public platform::com_object<peer_info_service> {
     HRESULT Reserved8() override { return E_NOTIMPL; }
     HRESULT GetNetworkType(std::uint32_t*) override { return E_NOTIMPL; }
     HRESULT Reserved10() override { return E_NOTIMPL; }
-    HRESULT GetPeerId(IStringSetter* id) override { return hand_over("0123456789ABCDEF", id); }
+    HRESULT GetPeerId(IStringSetter* id) override { return return_string("0123456789ABCDEF", id); }
     HRESULT GetPeerFlag(std::uint32_t* flag) override { return *flag = 3, S_OK; }
 };
 

@@ -53,10 +53,10 @@ std::uint32_t fill_copy(file_object& source, const struct stat& status, file_obj
     const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, status.st_mtim};
     if (futimens(copy.descriptor(), times) != 0) return file_error(errno);
     if (why == purpose::tree) return no_error;
-    const bool source_goes = why == purpose::move;
-    if (source_goes && fchmod(copy.descriptor(), status.st_mode & 07777) != 0) return file_error(errno);
+    const bool deletes_source = why == purpose::move;
+    if (deletes_source && fchmod(copy.descriptor(), status.st_mode & 07777) != 0) return file_error(errno);
     if (const std::uint32_t error = copy.flush()) return error;
-    return source_goes && changed_since(status, source) ? sharing_violation : no_error;
+    return deletes_source && changed_since(status, source) ? sharing_violation : no_error;
 }
 
 } // namespace

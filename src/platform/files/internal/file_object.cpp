@@ -135,12 +135,12 @@ void file_object::on_close() {
 }
 
 std::shared_lock<std::shared_mutex> file_object::join_transfers() {
-    const std::scoped_lock turn(turn_);
+    const std::scoped_lock turnstile(turnstile_);
     return std::shared_lock(transfers_);
 }
 
 std::unique_lock<std::shared_mutex> file_object::wait_for_transfers() {
-    const std::scoped_lock turn(turn_);
+    const std::scoped_lock turnstile(turnstile_);
     return std::unique_lock(transfers_);
 }
 

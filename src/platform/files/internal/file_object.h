@@ -54,7 +54,7 @@ private:
     bool write_through_ = false;
     bool delete_on_close_ = false;
     bool closed_ = false;
-    std::mutex turn_; // held by who waits for the transfers to end, so that no new ones overtake
+    std::mutex turnstile_; // held by who waits for the transfers to end, so that no new ones overtake
     std::shared_mutex transfers_;
 };
 

@@ -22,7 +22,7 @@ std::filesystem::path follow_links(std::filesystem::path file) {
 
 // The lock on the file is the turn to write. Whoever had it before has moved the file away, unless it was
 // killed and left it behind.
-unique_descriptor take_turn(const std::string& name) {
+unique_descriptor lock_spare(const std::string& name) {
     const auto open_with = [&](int flags) {
         return unique_descriptor(open(name.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, 0600));
     };
@@ -69,7 +69,7 @@ file_replacement::file_replacement(const std::string& native_name) {
     const std::filesystem::path file = follow_links(native_name);
     name_ = file;
     beside_name_ = file.parent_path() / ("~" + file.filename().string() + ".tmp"); // never synced
-    beside_ = take_turn(beside_name_);
+    beside_ = lock_spare(beside_name_);
 }
 
 file_replacement::~file_replacement() {

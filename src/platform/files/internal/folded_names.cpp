@@ -79,7 +79,7 @@ bool reports_all_changes(int folder) {
     }
 }
 
-bool is_there(int folder, const std::string& name) {
+bool entry_exists(int folder, const std::string& name) {
     return faccessat(folder, name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0 || errno != ENOENT;
 }
 
@@ -92,10 +92,10 @@ public:
     std::optional<std::string> find(int folder, const std::string& path, std::string_view name) {
         const std::lock_guard guard(lock_);
         read_changes();
-        const int id = watch(folder == AT_FDCWD ? path : way_to(folder) + '/' + path);
+        const int id = watch(folder == AT_FDCWD ? path : proc_path(folder) + '/' + path);
         if (const auto known = folders_.find(id); known != folders_.end()) {
             auto remembered = known->second.names.first_like(name);
-            if (!known->second.renaming && (!remembered || is_there(folder, path + *remembered))) {
+            if (!known->second.renaming && (!remembered || entry_exists(folder, path + *remembered))) {
                 known->second.last_use = ++uses_;
                 errno = ENOENT;
                 return remembered;
@@ -111,8 +111,9 @@ public:
         const int reason = complete || errno == EACCES ? ENOENT : errno == ENOENT ? EAGAIN : errno;
         auto found = names.first_like(name);
         // The path may have come to lead elsewhere since the watch was set.
-        if (complete && id >= 0 && reports_all_changes(opened.get()) && watch(way_to(opened.get())) == id) {
-            make_room();
+        if (complete && id >= 0 && reports_all_changes(opened.get()) &&
+            watch(proc_path(opened.get())) == id) {
+            evict();
             folders_[id] = {std::move(names), ++uses_};
         } else if (id >= 0) {
             inotify_rm_watch(changes_.get(), id);
@@ -130,7 +131,7 @@ private:
         std::uint32_t renaming = 0; // the number of a move whose old name was reported, and no new one yet
     };
 
-    static std::string way_to(int descriptor) { return "/proc/self/fd/" + std::to_string(descriptor); }
+    static std::string proc_path(int descriptor) { return "/proc/self/fd/" + std::to_string(descriptor); }
 
     // The number of the folder's watch: the same one for as long as it is watched, however it is reached.
     int watch(const std::string& path) {
@@ -170,7 +171,7 @@ private:
             known.renaming = 0;
     }
 
-    void make_room() {
+    void evict() {
         if (folders_.size() < max_folders) return;
         const auto oldest =
             std::ranges::min_element(folders_, {}, [](const auto& folder) { return folder.second.last_use; });

@@ -88,7 +88,7 @@ int socket_binding::await(int descriptor, handle socket, unsigned activities) {
     return watch(descriptor, socket);
 }
 
-unsigned socket_binding::look(int descriptor, handle socket) {
+unsigned socket_binding::probe(int descriptor, handle socket) {
     pollfd state{.fd = descriptor, .events = POLLIN | POLLOUT, .revents = 0};
     ::poll(&state, 1, 0);
     unsigned happened = 0;

@@ -15,7 +15,7 @@ public:
 
     // For the watcher, which saw something, maybe some time ago: finds out what has happened, sets the event
     // and returns the activities.
-    unsigned look(int descriptor, handle socket);
+    unsigned probe(int descriptor, handle socket);
     activity_report report();
     void dissolve(int descriptor);
 

@@ -32,7 +32,7 @@ void socket_object::on_ready(std::uint32_t events) {
 
 void socket_object::on_activity() {
     const std::scoped_lock hold(lock_);
-    if (descriptor_ && binding_.look(descriptor_.get(), id_) & socket_connected && !is_connected())
+    if (descriptor_ && binding_.probe(descriptor_.get(), id_) & socket_connected && !is_connected())
         state_ = state::failed;
 }
 

@@ -22,9 +22,9 @@ constexpr unsigned longest_row = 32;
 bool socket_transfers::start(int descriptor, handle socket, const std::shared_ptr<queue_core>& queue,
                              io_request& request) {
     if (!join(queue)) return false;
-    direction& way = way_of(request);
-    way.waiting.push(request);
-    serve(descriptor, socket, way);
+    direction& side = direction_of(request);
+    side.waiting.push(request);
+    serve(descriptor, socket, side);
     return true;
 }
 
@@ -43,7 +43,7 @@ void socket_transfers::on_ready(int descriptor, handle socket, std::uint32_t eve
 
 void socket_transfers::cancel() {
     if (!queue_) return;
-    queue_->unless_ended([this] {
+    queue_->if_running([this] {
         end_requests(in_, operation_aborted);
         end_requests(out_, operation_aborted);
     });
@@ -67,41 +67,41 @@ bool socket_transfers::join(const std::shared_ptr<queue_core>& queue) {
 }
 
 // Moves what can be moved now, and sees to it that an event tells when the rest can be.
-void socket_transfers::serve(int descriptor, handle socket, direction& way) {
-    while (!way.waiting.empty() && way.ready)
-        if (attempt(descriptor, way, way.waiting.front())) queue_->finish(way.waiting.pop());
-    if (!way.waiting.empty() && !way.watched && !watch(descriptor, socket, way))
-        end_requests(way, socket_error(errno));
+void socket_transfers::serve(int descriptor, handle socket, direction& side) {
+    while (!side.waiting.empty() && side.ready)
+        if (attempt(descriptor, side, side.waiting.front())) queue_->finish(side.waiting.pop());
+    if (!side.waiting.empty() && !side.watched && !watch(descriptor, socket, side))
+        end_requests(side, socket_error(errno));
 }
 
 // False when the request has to wait for more.
-bool socket_transfers::attempt(int descriptor, direction& way, io_request& request) {
+bool socket_transfers::attempt(int descriptor, direction& side, io_request& request) {
     const int error = call(descriptor, request);
-    way.ready = error != EAGAIN;
-    if (!way.ready) return false;
+    side.ready = error != EAGAIN;
+    if (!side.ready) return false;
     request.error = socket_error(error);
     // A receive that was given less than it asked for has emptied the socket: the next one need not try.
     if (request.kind_ == io_request::kind::receive && request.bytes > 0 && request.bytes < request.size_)
-        way.ready = stays_readable_;
+        side.ready = stays_readable_;
     // Watched anew, the socket is heard of again at once, but after those that are ready by now.
-    if (&way == &in_ && ++received_in_a_row_ == longest_row) way.ready = way.watched = false;
+    if (&side == &in_ && ++received_in_a_row_ == longest_row) side.ready = side.watched = false;
     return true;
 }
 
-void socket_transfers::end_requests(direction& way, std::uint32_t error) {
-    while (!way.waiting.empty()) {
-        io_request& request = way.waiting.pop();
+void socket_transfers::end_requests(direction& side, std::uint32_t error) {
+    while (!side.waiting.empty()) {
+        io_request& request = side.waiting.pop();
         request.error = error;
         queue_->finish(request);
     }
 }
 
-bool socket_transfers::watch(int descriptor, handle socket, direction& way) {
+bool socket_transfers::watch(int descriptor, handle socket, direction& side) {
     const std::uint32_t events =
-        watched_events_ | (&way == &in_ ? EPOLLIN | EPOLLRDHUP | EPOLLPRI : EPOLLOUT);
-    way.watched = queue_->watch(descriptor, socket, events, watched_events_ != 0);
-    if (way.watched) watched_events_ = events;
-    return way.watched;
+        watched_events_ | (&side == &in_ ? EPOLLIN | EPOLLRDHUP | EPOLLPRI : EPOLLOUT);
+    side.watched = queue_->watch(descriptor, socket, events, watched_events_ != 0);
+    if (side.watched) watched_events_ = events;
+    return side.watched;
 }
 
 // 0 or an errno.

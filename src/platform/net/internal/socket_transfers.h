@@ -25,13 +25,13 @@ private:
     };
 
     bool join(const std::shared_ptr<queue_core>& queue);
-    direction& way_of(const io_request& request) {
+    direction& direction_of(const io_request& request) {
         return request.kind_ < io_request::kind::send ? in_ : out_;
     }
-    void serve(int descriptor, handle socket, direction& way);
-    bool attempt(int descriptor, direction& way, io_request& request);
-    void end_requests(direction& way, std::uint32_t error);
-    bool watch(int descriptor, handle socket, direction& way);
+    void serve(int descriptor, handle socket, direction& side);
+    bool attempt(int descriptor, direction& side, io_request& request);
+    void end_requests(direction& side, std::uint32_t error);
+    bool watch(int descriptor, handle socket, direction& side);
     static int call(int descriptor, io_request& request);
 
     std::shared_ptr<queue_core> queue_; // that of the first request

@@ -18,7 +18,7 @@ file_transfers::~file_transfers() {
 
 void file_transfers::start(io_request& transfer) {
     const std::scoped_lock hold(lock_);
-    if (waiting_count_ >= idle_ && threads_.size() < most_threads) {
+    if (waiting_count_ >= idle_ && threads_.size() < max_threads) {
         try {
             threads_.emplace_back([this] { run(); });
         } catch (const std::system_error&) {

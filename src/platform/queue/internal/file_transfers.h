@@ -29,7 +29,7 @@ private:
     void run();
     void finish(io_request& transfer, std::uint32_t error, std::size_t bytes);
 
-    static constexpr std::size_t most_threads = 4; // more would only make a disk seek
+    static constexpr std::size_t max_threads = 4; // more would only make a disk seek
 
     const on_finished finished_;
     std::mutex lock_;

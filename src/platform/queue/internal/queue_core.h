@@ -32,7 +32,7 @@ public:
     void end();
     bool ended();
     template <class Action>
-    void unless_ended(Action&& action) {
+    void if_running(Action&& action) {
         const std::scoped_lock hold(ending_);
         if (!ended_) action();
     }
