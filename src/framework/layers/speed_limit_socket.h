@@ -1,8 +1,8 @@
 #pragma once
 
 #include "framework/devices/complete_io_device.h"
+#include "framework/layers/socket_layer.h"
 #include "interfaces/asyn_frame.h"
-#include "interfaces/asyn_tcp_socket.h"
 #include "interfaces/asyn_timer_events.h"
 #include "interfaces/speed_limit.h"
 
@@ -11,11 +11,11 @@ namespace framework {
 // Another socket, whose reads and writes move no more at a time than their limits grant. When that is
 // nothing, the request waits and asks again. One of each kind can wait. For the frame thread only.
 class CAsynSpeedLimitSocket final
-    : public with_complete_io<IAsynTcpSocket, IAsynTimerEvents, CAsynIoOperationLayer> {
+    : public socket_layer<with_complete_io<IAsynTcpSocket, IAsynTimerEvents, CAsynIoOperationLayer>> {
 public:
     // Without a limit, everything goes.
     CAsynSpeedLimitSocket(IAsynFrame* frame, IAsynTcpSocket* inner, ISpeedLimit* read, ISpeedLimit* write)
-        : frame_(frame), inner_(inner), limits_{write, read} {}
+        : socket_layer(inner), frame_(frame), limits_{write, read} {}
 
     HRESULT Read(IAsynIoOperation* operation) override { return start(operation, reading); }
     HRESULT Write(IAsynIoOperation* operation) override { return start(operation, writing); }
@@ -25,16 +25,6 @@ public:
                     std::uint16_t port, std::int32_t priority) override {
         return inner_->Connect(operation, host_length, host, port, priority);
     }
-    HRESULT GetLocalAddress(std::uint32_t* address, std::uint16_t* port) override {
-        return inner_->GetLocalAddress(address, port);
-    }
-    HRESULT GetPeerAddress(std::uint32_t* address, std::uint16_t* port) override {
-        return inner_->GetPeerAddress(address, port);
-    }
-    HRESULT SetSocketParam(std::int32_t receive_timeout) override {
-        return inner_->SetSocketParam(receive_timeout);
-    }
-    HRESULT SetRecvBufferSize(std::uint32_t size) override { return inner_->SetRecvBufferSize(size); }
 
 private:
     bool in_frame_thread() const override { return frame_->IsInAsynFrameThread() == S_OK; }
@@ -43,7 +33,6 @@ private:
     void OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) override;
 
     const com_ptr<IAsynFrame> frame_;
-    const com_ptr<IAsynTcpSocket> inner_;
     const com_ptr<ISpeedLimit> limits_[2]; // by direction, as the timers are numbered
     com_ptr<CAsynIoOperation> waiting_[2]; // for something to be granted
 };
