@@ -68,6 +68,6 @@ asyn_socket_device_imp::asyn_socket_device_imp(com_ptr<IAsynTcpSocket> accepted)
 
 limit_asyn_socket_device::limit_asyn_socket_device(std::unique_ptr<asyn_socket_device> inner,
                                                    ISpeedLimit* read, ISpeedLimit* write)
-    : asyn_socket_device(create_limited_socket(inner.get(), read, write)), inner_(std::move(inner)) {}
+    : socket_device_decorator(create_limited_socket(inner.get(), read, write), std::move(inner)) {}
 
 } // namespace plugin_support

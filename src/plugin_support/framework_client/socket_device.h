@@ -12,30 +12,33 @@ namespace plugin_support {
 
 class asyn_io_operation;
 
-// A TCP connection, whatever lies between it and the network. It ends with its object. Requests end at the
-// handler of their operation, and everything here belongs to the frame thread.
+// A TCP connection with any number of layers, closed when the object is destroyed. A request that was started
+// completes at the handler of its operation. For the frame thread only.
 class asyn_socket_device {
 public:
     asyn_socket_device(const asyn_socket_device&) = delete;
     asyn_socket_device& operator=(const asyn_socket_device&) = delete;
     virtual ~asyn_socket_device() = default;
 
+    // Starts to connect. Waiting connects with a higher priority go first.
     HRESULT connect(std::string_view host, std::uint16_t port, asyn_io_operation& operation,
                     std::int32_t priority = 0);
 
-    // These move what comes, or everything, of a part of the operation's buffer.
+    // Start a transfer of up to `length` bytes at `offset` in the operation's buffer.
     HRESULT recv(asyn_io_operation& operation, std::uint32_t length, std::uint32_t offset);
     HRESULT send(asyn_io_operation& operation, std::uint32_t length, std::uint32_t offset);
 
     HRESULT close() { return socket_->Close(); }
 
     HRESULT set_recv_buffer(std::uint32_t bytes) { return socket_->SetRecvBufferSize(bytes); }
+    // Sets the receive timeout in milliseconds; -1 turns it off.
     HRESULT set_option(std::int32_t receive_timeout) { return socket_->SetSocketParam(receive_timeout); }
 
-    // Fill in address and port, if they are known.
+    // Fill in the address and the port. Return false if the socket is not connected.
     bool get_local_address(sockaddr_in& address) const;
     bool get_remote_address(sockaddr_in& address) const;
 
+    // Returns the outermost socket, without a new reference.
     IAsynTcpSocket* get_socket() const { return socket_.get(); }
 
 protected:
@@ -45,27 +48,38 @@ private:
     const com_ptr<IAsynTcpSocket> socket_;
 };
 
-// The connection itself: one that was accepted, or else a new one.
+// A plain TCP connection: the accepted socket, or a new one if that is null.
 class asyn_socket_device_imp final : public asyn_socket_device {
 public:
     explicit asyn_socket_device_imp(com_ptr<IAsynTcpSocket> accepted = nullptr);
     ~asyn_socket_device_imp() override { close(); }
 };
 
-// A connection that moves its bytes no faster than the limits allow; without a limit, as fast as it can.
-class limit_asyn_socket_device final : public asyn_socket_device {
+// The base of devices that add a layer to another device, which they own. Requests go to the layer's socket.
+// Destroying the outermost device closes the whole chain, from the outside in.
+class socket_device_decorator : public asyn_socket_device {
 public:
-    limit_asyn_socket_device(std::unique_ptr<asyn_socket_device> inner, ISpeedLimit* read,
-                             ISpeedLimit* write = nullptr);
-    ~limit_asyn_socket_device() override {
+    ~socket_device_decorator() override {
         if (inner_) close();
     }
 
-    // Goes on without this device, which is of no more use.
+    // Returns the inner device, which then outlives this one. The decorator must not be used afterwards.
     std::unique_ptr<asyn_socket_device> detach_inner() { return std::move(inner_); }
 
+protected:
+    // `inner` is a reference so that the caller can make `layer` from it in the same expression.
+    socket_device_decorator(com_ptr<IAsynTcpSocket> layer, std::unique_ptr<asyn_socket_device>&& inner)
+        : asyn_socket_device(std::move(layer)), inner_(std::move(inner)) {}
+
 private:
-    std::unique_ptr<asyn_socket_device> inner_;
+    std::unique_ptr<asyn_socket_device> inner_; // null after detach_inner
+};
+
+// A connection under speed limits. A null limit leaves that direction unlimited.
+class limit_asyn_socket_device final : public socket_device_decorator {
+public:
+    limit_asyn_socket_device(std::unique_ptr<asyn_socket_device> inner, ISpeedLimit* read,
+                             ISpeedLimit* write = nullptr);
 };
 
 } // namespace plugin_support
