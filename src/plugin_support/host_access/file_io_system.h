@@ -29,6 +29,8 @@ public:
         return unit;
     }
 
+    // Gives access to the service's other methods. There must be a cache.
+    IFileIoSystem* operator->() const { return service_.get(); }
     explicit operator bool() const { return static_cast<bool>(service_); }
 
 private:
