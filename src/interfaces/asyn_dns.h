@@ -4,7 +4,7 @@
 
 struct IAsynIoOperation;
 
-// Resolves host names. The answer is the object of the finished operation.
+// Resolves host names. The completed operation carries an IAsynDnsResult as its object.
 struct IAsynDns : IUnknown {
     static constexpr guid iid = "{13C32332-EED4-4701-8644-C2F6E3CCBFE6}"_guid;
 
@@ -16,5 +16,5 @@ struct IAsynDnsResult : IUnknown {
 
     virtual HRESULT GetHostName(IStringSetter* host) = 0;
     virtual HRESULT GetResult(std::int32_t* error, std::int32_t* count) = 0;
-    virtual HRESULT GetAddress(std::uint32_t index, std::uint32_t* address) = 0; // in network order
+    virtual HRESULT GetAddress(std::uint32_t index, std::uint32_t* address) = 0; // network byte order
 };

@@ -2,8 +2,8 @@
 
 #include "interfaces/unknown.h"
 
-// One asynchronous request with its buffer and its result, used again for the next request. A device refuses
-// it while a request is under way, and as long as its parameter is -1.
+// One asynchronous request with its buffer and result; it can be reused for the next request. It is busy, and
+// devices reject it, while a request is pending or its parameter is -1 (not set).
 struct IAsynIoOperation : IUnknown {
     static constexpr guid iid = "{1A885E07-1A92-4235-B303-35B837741CAD}"_guid;
 
@@ -20,12 +20,14 @@ struct IAsynIoOperation : IUnknown {
     virtual HRESULT GetOpBufferRange(std::uint32_t* offset, std::uint32_t* length) = 0;
     virtual HRESULT SetOpPosition(std::uint32_t low, std::uint32_t high) = 0;
     virtual HRESULT GetOpPosition(std::uint64_t* position) = 0;
-    virtual HRESULT SetPeerAddress(std::uint32_t address, std::uint16_t port) = 0; // address in network order
+    // Sets the peer of a datagram; the address is in network byte order.
+    virtual HRESULT SetPeerAddress(std::uint32_t address, std::uint16_t port) = 0;
     virtual HRESULT GetPeerAddress(std::uint32_t* address, std::uint16_t* port) = 0;
-    virtual HRESULT Detach() = 0; // its sink hears of it no more
+    // Releases the sink, which is not notified of any further completion.
+    virtual HRESULT Detach() = 0;
 };
 
-// An operation that moves a list of pages: each segment is the address of one slip.
+// An operation that transfers a list of pages: each segment is the address of one slip.
 struct IAsynFileScatterOperation : IAsynIoOperation {
     static constexpr guid iid = "{B903C91F-F78D-49C5-830C-CBFE810AD15A}"_guid;
 

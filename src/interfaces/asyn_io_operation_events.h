@@ -4,7 +4,7 @@
 
 struct IAsynIoOperation;
 
-// Called on the frame thread when a request has ended.
+// Receives an operation's completion, on the frame thread.
 struct IAsynIoOperationEvents : IUnknown {
     static constexpr guid iid = "{A13FF036-B25B-4796-A21B-58ACAA42070E}"_guid;
 

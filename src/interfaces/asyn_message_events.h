@@ -2,9 +2,9 @@
 
 #include "interfaces/unknown.h"
 
-// Receives messages. Each one arrives exactly once: delivered on the frame thread, or cancelled on the thread
-// that cancels it. Only what is on its way to a sink that stays registered when the frame has stopped is
-// lost. The object and the argument may carry pointers.
+// Receives messages. Each message is either delivered on the frame thread or cancelled on the cancelling
+// thread, exactly once. The exception: messages still queued for a registered sink after the frame has
+// stopped are lost. The object and the argument may carry pointers.
 struct IAsynMessageEvents : IUnknown {
     static constexpr guid iid = "{E0913DE3-B289-4A4D-A244-8D90D67A4B68}"_guid;
 

@@ -4,7 +4,7 @@
 
 struct IAsynIoOperation;
 
-// Hands each accepted connection to the client as the object of its accept operation.
+// A listening TCP socket. A completed Accept operation carries the new IAsynTcpSocket as its object.
 struct IAsynTcpListener : IUnknown {
     static constexpr guid iid = "{91AAF082-BA4B-4C28-B042-D3CAB0244E8F}"_guid;
 

@@ -2,7 +2,8 @@
 
 #include "interfaces/asyn_io_device.h"
 
-// Addresses are in network order, ports in host order; either out argument may be null.
+// A UDP socket. Addresses are in network byte order, ports in host byte order; either out argument may be
+// null.
 struct IAsynUdpSocket : IAsynIoDevice {
     static constexpr guid iid = "{2C94171F-82C0-4CCB-A883-76E29C6AEAE2}"_guid;
 
@@ -10,8 +11,8 @@ struct IAsynUdpSocket : IAsynIoDevice {
     virtual HRESULT GetLocalAddress(std::uint32_t* address, std::uint16_t* port) = 0;
 };
 
-// The same, bound to one address of the machine. The operation tells how that ended, since a SOCKS5 proxy may
-// have to be asked for it.
+// A UDP socket bound to one local address. Binding is asynchronous because it may need a request to a SOCKS5
+// proxy.
 struct IAsynUdpSocket2 : IAsynIoDevice {
     static constexpr guid iid = "{3CB9675F-E70D-4C01-BAD9-E1A150E1839E}"_guid;
 

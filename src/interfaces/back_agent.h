@@ -5,7 +5,7 @@
 struct IBackAgentEvents;
 struct ICommandSender;
 
-// The tracker agent: the way to the engine's servers.
+// The tracker agent: the client of the engine's servers.
 struct IBackAgent : IUnknown {
     static constexpr guid iid = "{56859D2F-D56B-439A-BD79-6211C333D05B}"_guid;
 
@@ -14,12 +14,12 @@ struct IBackAgent : IUnknown {
     virtual HRESULT SetProxy(const system_proxy_record* proxy) = 0;
     virtual HRESULT GetVersion(std::uint32_t* version) = 0;
     virtual HRESULT GetCommandVersion(std::uint32_t* version) = 0;
-    // A closed sender to one server. Type: 0, 2, 4 or 5.
+    // Creates a command sender for one server, not yet open. `type` is 0, 2, 4 or 5.
     virtual HRESULT CreateCommandSender(std::int32_t type, std::uint32_t host_length, const char* host,
                                         std::uint32_t port, ICommandSender** sender) = 0;
     virtual HRESULT GetStatisticsSender(ICommandSender** sender) = 0;
     virtual HRESULT Reserved10(std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t) = 0; // E_NOTIMPL
-    // 1 or 0; the list is in lower case.
+    // Returns 1 if the extension is in the list, which is in lower case, and 0 otherwise.
     virtual HRESULT IsListedExtension(std::uint32_t length, const char* extension) = 0;
     virtual HRESULT Reserved12(std::int32_t value) = 0; // E_NOTIMPL; IGlobalExportObject calls it
     virtual HRESULT Reserved13() = 0;                   // E_NOTIMPL

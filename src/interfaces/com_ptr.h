@@ -5,7 +5,7 @@
 #include <concepts>
 #include <utility>
 
-// Holds one reference to an object for as long as it lives.
+// A smart pointer that owns one reference to a COM object.
 template <class T>
 class com_ptr {
 public:
@@ -34,7 +34,7 @@ public:
     friend bool operator==(const com_ptr& a, const com_ptr& b) { return a.object_ == b.object_; }
     friend bool operator==(const com_ptr& a, const T* b) { return a.object_ == b; }
 
-    // Takes over a reference that the caller holds.
+    // Takes ownership of the caller's reference, without AddRef.
     static com_ptr attach(T* object) {
         com_ptr taken;
         taken.object_ = object;
@@ -42,18 +42,18 @@ public:
     }
     T* detach() { return std::exchange(object_, nullptr); }
 
-    // Where a method may store a new reference; what was held before is released.
+    // Releases the current object and returns the address of the pointer, for use as an out argument.
     T** out() {
         *this = nullptr;
         return &object_;
     }
     void** out_void() { return reinterpret_cast<void**>(out()); }
 
-    // Another interface of the same object, or null.
+    // Queries the object for interface U. Returns null if it is not supported.
     template <class U>
     com_ptr<U> as() const {
         com_ptr<U> result;
-        // A call that failed may have left anything there, but no reference.
+        // A failed call may leave garbage in the pointer, but never a reference.
         if (object_ && failed(object_->QueryInterface(U::iid, result.out_void()))) result.detach();
         return result;
     }

@@ -3,8 +3,8 @@
 #include "interfaces/tag_string.h"
 #include "interfaces/unknown.h"
 
-// A queue of short text lines that tell what a transfer is doing. Most come from numbered templates, in which
-// "$1" and "$2" are replaced. Texts are read to their NUL.
+// A queue of short log lines about a transfer. Most are built from numbered templates, in which "$1" and "$2"
+// are replaced. String arguments are read up to their NUL.
 struct IConnectInfo : IUnknown {
     static constexpr guid iid = "{17F77AE6-68CE-4495-8BE9-B11353F94475}"_guid;
 
@@ -26,7 +26,7 @@ struct IConnectInfo : IUnknown {
     virtual HRESULT AddMessageTextInt(std::int32_t level, std::int32_t number, tagSTRING text,
                                       std::int32_t value, std::int32_t tag1, std::int32_t tag2) = 0;
 
-    // Moves whole lines into the buffer: their count, then each with its tags, level and length. The flag is
-    // 1 when more are waiting, and -4 when the buffer is too small for the first.
+    // Moves whole lines into the buffer: their count, then each line with its tags, level and length. Sets
+    // `flag` to 1 if more lines remain, and to -4 if the buffer is too small for the first.
     virtual HRESULT TakeLines(char* buffer, std::uint32_t size, std::uint32_t* used, std::int32_t* flag) = 0;
 };

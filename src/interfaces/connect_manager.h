@@ -2,7 +2,7 @@
 
 #include "interfaces/connect_manager_events.h"
 
-// Reports every outgoing connect of the frame's sockets. The limits on connects are methods of the frame.
+// Notifies sinks of every outgoing connect of the frame's sockets. The limits are set through IAsynFrame.
 struct IConnectManager : IUnknown {
     static constexpr guid iid = "{5E402C46-EA63-4DCB-85DB-D658A316BDD0}"_guid;
 

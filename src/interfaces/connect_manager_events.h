@@ -5,7 +5,7 @@
 
 struct IAsynIoOperation;
 
-// Called on the frame thread in the midst of a connect: a sink must neither close sockets nor connect any.
+// Called on the frame thread during a connect. A sink must not close or connect sockets in these callbacks.
 struct IConnectManagerEvents : IUnknown {
     static constexpr guid iid = "{0E6E6B6B-6E0A-4E1B-8C9B-3B7E7B0F5A21}"_guid;
 

@@ -8,13 +8,13 @@ struct IStringArraySetter;
 
 inline constexpr guid CLSID_DownloadLib = "{77D078F6-2B33-419A-9C01-CFB075971FBF}"_guid;
 
-// Services without an interface id of their own, and the classes that CreateObject makes.
+// Ids of services that have no IID of their own, and of the classes that CreateObject creates.
 inline constexpr guid SID_DownloadSpeedLimit = "{00C8A828-7FBF-4AFB-84A6-FD0BD0336624}"_guid;
 inline constexpr guid SID_UploadSpeedLimit = "{980EDE48-03A9-4319-A899-A286E0B635EB}"_guid;
 inline constexpr guid CLSID_ConnectInfo = "{B9BCBE01-1B19-4D0B-9675-7C1959E9AEDD}"_guid;
 inline constexpr guid CLSID_ZuData = "{5E3AD45E-494F-41D1-A1BD-AE5A9797E629}"_guid;
 
-// The host: loads plug-ins and lets them find each other's services by interface id.
+// The host: loads plug-ins and keeps the registry in which they find each other's services by IID.
 struct IDownloadLib : IUnknown {
     static constexpr guid iid = "{BDB926E0-3F37-4710-B379-BBD9CEB14E9C}"_guid;
 
@@ -22,14 +22,16 @@ struct IDownloadLib : IUnknown {
     virtual HRESULT Unadvise(IDownloadLibEvents* sink) = 0;
     virtual HRESULT GetFlags(std::uint32_t* flags) = 0;
 
-    // Counted: the first Init starts the system, the last Uninit stops it. The list names plug-ins and their
-    // class ids in turn, parted by ";"; an empty one means the plug-in table.
+    // Starts the system. Calls are counted: the first Init starts it and the last Uninit stops it. `plugins`
+    // lists library names and class ids alternately, separated by ";"; if it is empty, the plug-in table is
+    // used.
     virtual HRESULT Init(tagSTRING plugins) = 0;
     virtual HRESULT Uninit() = 0;
 
     virtual HRESULT RegisterObject(const guid& id, IUnknown* object) = 0;
     virtual HRESULT UnregisterObject(const guid& id) = 0;
-    virtual HRESULT QueryObject(const guid& id, void** out) = 0; // loads the plug-in that offers it
+    // Looks up a service, loading the plug-in that provides it if necessary.
+    virtual HRESULT QueryObject(const guid& id, void** out) = 0;
     virtual HRESULT QueryRegisteredObject(const guid& id, void** out) = 0;
     virtual HRESULT CreateObject(const guid& class_id, const guid& id, void** out) = 0;
 

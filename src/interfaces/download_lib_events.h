@@ -2,7 +2,8 @@
 
 #include "interfaces/unknown.h"
 
-// Registrations are told while the host is locked: a sink must not wait for a thread that needs the host.
+// Receives the host's events. Registration callbacks run under the host's lock, so a sink must not wait for a
+// thread that needs the host.
 struct IDownloadLibEvents : IUnknown {
     static constexpr guid iid = "{AB2CD54D-2BCB-41C8-9757-99B43F202024}"_guid;
 

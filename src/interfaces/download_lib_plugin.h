@@ -4,13 +4,14 @@
 
 struct IDownloadLib;
 
-// What the host sees of a plug-in. Load and Unload run on the frame thread. While a plug-in unloads, nothing
-// is delivered there and no other one is loaded: it can wait for its own threads, but not for a callback.
+// The interface through which the host loads and unloads a plug-in, on the frame thread. During Unload the
+// frame delivers nothing and no other plug-in is loaded: a plug-in may join its own threads, but must not
+// wait for a callback.
 struct IDownloadLibPlugin : IUnknown {
     static constexpr guid iid = "{D2D3CA33-E582-49E9-83D8-A7CBAC3BB187}"_guid;
 
-    virtual HRESULT GetPluginFlags(std::uint32_t* flags) = 0; // always 0; the host does not ask
+    virtual HRESULT GetPluginFlags(std::uint32_t* flags) = 0; // always 0; not called by the host
     virtual HRESULT Load(IDownloadLib* host) = 0;
     virtual HRESULT Unload() = 0;
-    virtual HRESULT CanStayResident() = 0; // always 1; the host does not ask
+    virtual HRESULT CanStayResident() = 0; // always 1; not called by the host
 };

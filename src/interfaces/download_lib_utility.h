@@ -3,7 +3,7 @@
 #include "interfaces/string_setter.h"
 #include "interfaces/tag_string.h"
 
-// A text of at most N bytes in a record that crosses the interface whole.
+// An inline string of at most N bytes, for fixed-size records.
 template <std::size_t N>
 struct fixed_text {
     std::uint32_t length;
@@ -29,7 +29,7 @@ struct fixed_url_record {
 };
 static_assert(sizeof(fixed_url_record) == 2072);
 
-// Helpers that the host lends to plug-ins. Results are S_OK and S_FALSE.
+// Utility functions that the host provides to plug-ins. They return S_OK or S_FALSE.
 struct IDownloadLibUtility : IUnknown {
     static constexpr guid iid = "{9A2A3830-B6E8-41F6-BF6C-6563477D04E9}"_guid;
 

@@ -2,7 +2,7 @@
 
 #include "interfaces/unknown.h"
 
-// The user's speed limits, in bytes per second; callable from any thread.
+// Sets the user's speed limits, in bytes per second. Thread-safe.
 struct IGlobalExportObject : IUnknown {
     static constexpr guid iid = "{A4394E62-2B48-4DBC-B33F-7C5F15852682}"_guid;
 

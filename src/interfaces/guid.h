@@ -17,7 +17,7 @@ struct guid {
 };
 static_assert(sizeof(guid) == 16);
 
-// Reads "{D2D3CA33-E582-49E9-83D8-A7CBAC3BB187}", in either case. Returns false for any other form.
+// Parses "{D2D3CA33-E582-49E9-83D8-A7CBAC3BB187}", in either case. Returns false for any other form.
 constexpr bool parse_guid(std::string_view text, guid& out) {
     if (text.size() != 38 || text.front() != '{' || text.back() != '}') return false;
     std::array<std::uint8_t, 16> bytes{};
@@ -44,7 +44,7 @@ constexpr bool parse_guid(std::string_view text, guid& out) {
     return true;
 }
 
-// "{...}"_guid; a malformed text does not compile.
+// Parses a "{...}"_guid literal; a malformed one does not compile.
 consteval guid operator""_guid(const char* text, std::size_t length) {
     guid parsed;
     if (!parse_guid({text, length}, parsed)) throw std::invalid_argument("not a guid");

@@ -3,7 +3,7 @@
 #include "interfaces/string_setter.h"
 #include "interfaces/tag_string.h"
 
-// Tells which interfaces a library has not released. Nobody keeps count of them: both answers are empty.
+// Reports the interfaces that a library has not released. Leaks are not tracked, so both reports are empty.
 struct IInterfaceLeak : IUnknown {
     static constexpr guid iid = "{336AD0BF-5E59-46F1-B4AD-769E99402EA0}"_guid;
 

@@ -2,7 +2,7 @@
 
 #include "interfaces/string_setter.h"
 
-// What this installation is among its peers. Everybody does without it when nobody offers it.
+// Describes this installation as a peer. Optional: every library works without this service.
 struct peer_info_service : IUnknown {
     static constexpr guid iid = "{040E0FB3-FC0C-4D26-B1E1-D3136E1EAD23}"_guid;
 

@@ -1,5 +1,5 @@
-// What every plug-in library exports. The host finds classes through its own table, so registration has
-// nothing to write down.
+// The functions that every plug-in library exports. The host finds classes through its own table, so the two
+// registration functions have nothing to do.
 #pragma once
 
 #include "interfaces/unknown.h"

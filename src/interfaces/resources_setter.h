@@ -10,7 +10,7 @@ struct tagRESOURCE_ARRAY {
     const resource_handle* items = nullptr;
 };
 
-// Receives one list of resources, as IStringSetter receives a text. The sender keeps the references to them.
+// Receives a list of resources, as IStringSetter receives a string. The sender keeps the references to them.
 struct IResourcesSetter : IUnknown {
     static constexpr guid iid = "{D51BF16A-CC6B-4199-9483-2DDB7C2F2AFA}"_guid;
 

@@ -5,7 +5,8 @@
 
 struct ISettingEvents;
 
-// Named values by section and key. A value that is absent is E_FAIL and leaves the out argument alone.
+// Stores values by section and key. For a missing value a getter returns E_FAIL and leaves the out argument
+// unchanged.
 struct ISettingRoot : IUnknown {
     virtual HRESULT SetInt64(tagSTRING section, tagSTRING key, std::int64_t value) = 0;
     virtual HRESULT GetInt64(tagSTRING section, tagSTRING key, std::int64_t* value) = 0;
@@ -15,7 +16,7 @@ struct ISettingRoot : IUnknown {
     virtual HRESULT GetString(tagSTRING section, tagSTRING key, IStringSetter* value) = 0;
 };
 
-// The settings of this run. Their GetInt is for switches: it gives 0 or 1. Numbers are read with GetInt64.
+// The settings of this run. GetInt is for boolean settings and yields 0 or 1; read numbers with GetInt64.
 struct ISetting : ISettingRoot {
     static constexpr guid iid = "{30A29138-545F-4CFA-BC75-94352DA5A566}"_guid;
 

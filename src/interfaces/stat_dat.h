@@ -2,7 +2,7 @@
 
 #include "interfaces/setting.h"
 
-// Values that survive a restart.
+// A persistent store: its values survive a restart.
 struct IStatDat : ISettingRoot {
     static constexpr guid iid = "{2C0AB158-B601-46DD-B00A-CE3A3040EB67}"_guid;
 };

@@ -3,7 +3,7 @@
 #include "interfaces/tag_string.h"
 #include "interfaces/unknown.h"
 
-// Receives a list of texts, as IStringSetter receives one.
+// Receives a list of strings, as IStringSetter receives one.
 struct IStringArraySetter : IUnknown {
     static constexpr guid iid = "{93526DD3-B4DB-4B1B-AAF9-41028E847426}"_guid;
 

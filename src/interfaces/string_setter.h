@@ -2,7 +2,7 @@
 
 #include "interfaces/unknown.h"
 
-// Receives one text. The caller owns it, and the callee uses it only before it returns.
+// Receives a string result. The caller owns the setter, and the callee uses it only during the call.
 struct IStringSetter : IUnknown {
     static constexpr guid iid = "{83A323B1-3B99-496F-91BE-5786FC213443}"_guid;
 

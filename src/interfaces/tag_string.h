@@ -1,12 +1,12 @@
-// Texts as they go into a method. Some methods take length and pointer apart; texts come back through an
-// IStringSetter.
+// String arguments of interface methods. Some methods take length and pointer separately; string results are
+// returned through an IStringSetter.
 #pragma once
 
 #include <cstdint>
 #include <string_view>
 
-// A text that the caller owns. It is not terminated. The pointer is never null, also when the text is empty;
-// only an empty text in a list may come without one.
+// A string that the caller owns, not NUL-terminated. The pointer is never null, even for an empty string,
+// except in an item of a tagSTRING_ARRAY.
 struct tagSTRING {
     std::uint32_t length = 0;
     const char* data = "";

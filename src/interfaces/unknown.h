@@ -1,5 +1,5 @@
-// What every interface of the system begins with. Interfaces are pure virtual, in slot order, and without
-// virtual destructors; text crosses them as (length, pointer). No exception leaves a method.
+// The base of every COM interface. Interfaces are pure virtual, in slot order, and without virtual
+// destructors; strings are passed as (length, pointer). No exception leaves a method.
 #pragma once
 
 #include "interfaces/guid.h"

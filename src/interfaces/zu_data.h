@@ -3,7 +3,7 @@
 #include "interfaces/string_setter.h"
 #include "interfaces/tag_string.h"
 
-// A named dictionary of numbers, texts and further dictionaries. Names of members are read to their NUL.
+// A named dictionary of integers, strings and nested dictionaries. Member names are read up to their NUL.
 struct IZuData : IUnknown {
     static constexpr guid iid = "{93BAD8F6-48DB-4FC8-8508-6B99CB17A997}"_guid;
 
