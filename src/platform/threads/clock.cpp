@@ -1,6 +1,8 @@
 #include "platform/threads/clock.h"
 
+#include "platform/assertion.h"
 #include "platform/error.h"
+#include "platform/threads/internal/real_duration.h"
 
 #include <atomic>
 #include <chrono>
@@ -12,11 +14,21 @@ namespace {
 constexpr std::uint64_t first_tick = 60 * 60 * 1000;
 constexpr file_time millisecond = file_time_second / 1000;
 
-std::atomic<std::uint64_t> tick_offset{first_tick};
+constexpr std::uint64_t nanoseconds_per_millisecond = 1'000'000;
 
-std::uint64_t milliseconds_since_boot() {
-    const auto now = std::chrono::steady_clock::now().time_since_epoch();
-    return static_cast<std::uint64_t>(std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
+// The tick is ticks_in(uptime()) + tick_offset.
+std::atomic<std::uint64_t> tick_offset{first_tick};
+std::atomic<std::uint32_t> clock_rate{1};
+
+timespec uptime() {
+    timespec now;
+    ::clock_gettime(CLOCK_MONOTONIC, &now);
+    return now;
+}
+
+std::uint64_t ticks_in(const timespec& span) {
+    const std::uint64_t rate = clock_rate.load(std::memory_order_relaxed);
+    return span.tv_sec * rate * 1000 + span.tv_nsec * rate / nanoseconds_per_millisecond;
 }
 
 calendar_time split(file_time time, std::tm* (*convert)(const std::time_t*, std::tm*)) {
@@ -31,7 +43,7 @@ calendar_time split(file_time time, std::tm* (*convert)(const std::time_t*, std:
             narrow(fields.tm_sec),         narrow(time % file_time_second / millisecond)};
 }
 
-bool names_a_moment(const calendar_time& time) {
+bool is_valid(const calendar_time& time) {
     const std::chrono::year_month_day day{std::chrono::year(time.year), std::chrono::month(time.month),
                                           std::chrono::day(time.day)};
     return time.year >= 1601 && day.ok() && time.hour < 24 && time.minute < 60 && time.second < 60 &&
@@ -39,7 +51,7 @@ bool names_a_moment(const calendar_time& time) {
 }
 
 file_time join(const calendar_time& time, std::time_t (*convert)(std::tm*)) {
-    if (!names_a_moment(time)) {
+    if (!is_valid(time)) {
         set_last_error(invalid_parameter);
         return 0;
     }
@@ -58,7 +70,7 @@ file_time join(const calendar_time& time, std::time_t (*convert)(std::tm*)) {
 } // namespace
 
 std::uint64_t tick64() {
-    return milliseconds_since_boot() + tick_offset.load(std::memory_order_relaxed);
+    return ticks_in(uptime()) + tick_offset.load(std::memory_order_relaxed);
 }
 
 std::uint32_t tick() {
@@ -66,7 +78,20 @@ std::uint32_t tick() {
 }
 
 void set_tick64(std::uint64_t now) {
-    tick_offset = now - milliseconds_since_boot();
+    tick_offset = now - ticks_in(uptime());
+}
+
+void set_clock_rate(std::uint32_t rate) {
+    if (rate == 0) fail("the clock rate must be at least 1");
+    const timespec now = uptime();
+    const std::uint64_t current_tick = ticks_in(now) + tick_offset;
+    clock_rate = rate;
+    tick_offset = current_tick - ticks_in(now);
+}
+
+std::chrono::nanoseconds real_duration(std::uint32_t ticks) {
+    const std::uint32_t rate = clock_rate.load(std::memory_order_relaxed);
+    return std::chrono::nanoseconds((ticks * nanoseconds_per_millisecond + rate - 1) / rate);
 }
 
 file_time current_file_time() {

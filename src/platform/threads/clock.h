@@ -1,22 +1,27 @@
-// The time since the system's start, and calendar time.
+// The tick count and calendar time.
 #pragma once
 
 #include <cstdint>
 
 namespace platform {
 
-// Milliseconds since start. The count begins at one hour, so that code which compares a tick with 0, or with
-// a moment before the start, is right from the first call on. The short form wraps every 49 days.
+// Returns the milliseconds since boot, plus one hour: code that compares a tick with 0, or subtracts an
+// interval from it, is correct from the first call on. The 32-bit form wraps every 49 days.
 std::uint64_t tick64();
 std::uint32_t tick();
 
-// For tests: the count goes on from this value. Waits and timers of the operating system do not notice.
+// For tests: makes the tick continue from this value. Waits in progress are not affected.
 void set_tick64(std::uint64_t now);
 
-// Hundreds of nanoseconds since 1601, as files carry them.
+// For tests: makes the tick run `rate` times as fast as real time, without a jump. Timeouts and periods given
+// to this layer count in ticks and shrink with it; calendar time, file times and the kernel's own timeouts
+// stay real. Call it only while no other thread uses the tick, so not while a frame runs.
+void set_clock_rate(std::uint32_t rate);
+
+// A timestamp in units of 100 nanoseconds since 1601, UTC.
 using file_time = std::uint64_t;
 inline constexpr std::int64_t file_time_second = 10'000'000;
-inline constexpr std::int64_t seconds_to_1970 = 11'644'473'600; // where other clocks begin
+inline constexpr std::int64_t seconds_to_1970 = 11'644'473'600; // from 1601 to the Unix epoch
 
 file_time current_file_time();
 
@@ -24,8 +29,11 @@ struct calendar_time {
     std::uint16_t year, month, day_of_week, day, hour, minute, second, milliseconds;
 };
 
+// Split a timestamp into its fields. Return all zeros for one above INT64_MAX.
 calendar_time to_utc(file_time time);
 calendar_time to_local(file_time time);
+
+// Return the timestamp for these fields, ignoring day_of_week, or 0 if they are not a valid date and time.
 file_time from_utc(const calendar_time& time);
 file_time from_local(const calendar_time& time);
 

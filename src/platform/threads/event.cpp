@@ -1,4 +1,5 @@
 #include "platform/internal/errno_table.h"
+#include "platform/threads/internal/real_duration.h"
 #include "platform/threads/internal/signal_flag.h"
 #include "platform/threads/wait.h"
 
@@ -59,9 +60,10 @@ unique_handle create_timer(std::uint32_t milliseconds) {
         return {};
     }
     unique_descriptor ticks(::timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK));
-    const timespec period{milliseconds / 1000, milliseconds % 1000 * 1'000'000};
-    const itimerspec rhythm{period, period};
-    if (!ticks || ::timerfd_settime(ticks.get(), 0, &rhythm, nullptr) != 0) {
+    const std::int64_t nanoseconds = real_duration(milliseconds).count();
+    const timespec period{nanoseconds / std::nano::den, nanoseconds % std::nano::den};
+    const itimerspec schedule{period, period};
+    if (!ticks || ::timerfd_settime(ticks.get(), 0, &schedule, nullptr) != 0) {
         fail_with_file_error();
         return {};
     }

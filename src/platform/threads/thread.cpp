@@ -1,4 +1,5 @@
 #include "platform/assertion.h"
+#include "platform/threads/internal/real_duration.h"
 #include "platform/threads/internal/signal_flag.h"
 #include "platform/threads/wait.h"
 
@@ -65,7 +66,7 @@ std::uint32_t current_thread_id() {
 }
 
 void sleep(std::uint32_t milliseconds) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+    std::this_thread::sleep_for(real_duration(milliseconds));
 }
 
 } // namespace platform

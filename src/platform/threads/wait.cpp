@@ -2,6 +2,7 @@
 
 #include "platform/internal/errno_table.h"
 #include "platform/internal/object_table.h"
+#include "platform/threads/internal/real_duration.h"
 
 #include <algorithm>
 #include <array>
@@ -53,7 +54,7 @@ wait_result wait_for(objects_to_wait_for objects, std::uint32_t milliseconds) {
     if (first < objects.size()) return {wait_status::signalled, first};
     if (milliseconds == 0) return {wait_status::timed_out, 0};
 
-    const steady::time_point end = steady::now() + std::chrono::milliseconds(milliseconds);
+    const steady::time_point end = steady::now() + real_duration(milliseconds);
     std::array<pollfd, max_objects> descriptors;
     for (std::size_t i = 0; i < objects.size(); ++i) descriptors[i] = {objects[i]->descriptor(), POLLIN, 0};
     for (;;) {

@@ -1,5 +1,10 @@
 #include "platform/threads/clock.h"
 
+#include "platform/queue/completion_queue.h"
+#include "platform/threads/wait.h"
+#include "support/fast_clock.h"
+
+#include <chrono>
 #include <cstdlib>
 #include <ctime>
 #include <gtest/gtest.h>
@@ -93,6 +98,40 @@ TEST(clock, counts_from_an_hour_on_and_from_where_it_is_set) {
     EXPECT_LT(platform::tick(), 0x8000'0000u);
     platform::set_tick64(before);
     EXPECT_GE(platform::tick64(), before);
+}
+
+TEST(clock, changes_its_rate_without_a_jump) {
+    constexpr std::uint32_t rate = 1000;
+    const auto real_start = std::chrono::steady_clock::now();
+    const std::uint64_t before = platform::tick64();
+    std::uint64_t during = 0;
+    {
+        const fast_clock fast(rate);
+        during = platform::tick64();
+    }
+    const std::uint64_t after = platform::tick64();
+    const std::chrono::duration<double, std::milli> elapsed = std::chrono::steady_clock::now() - real_start;
+    EXPECT_LE(before, during);
+    EXPECT_LE(during, after);
+    EXPECT_LE(after - before, elapsed.count() * rate + 3); // each of the three stretches may round up
+}
+
+// A wait that ignored the rate would take an hour.
+TEST(clock, makes_every_wait_count_in_ticks) {
+    constexpr std::uint32_t ticks = 3'600'000;
+    const fast_clock fast(700'000);
+    const auto never_set = platform::create_event(platform::reset::manual);
+    const std::pair<const char*, std::function<void()>> waits[] = {
+        {"sleep", [] { platform::sleep(ticks); }},
+        {"wait", [&] { platform::wait(never_set.get(), ticks); }},
+        {"timer", [] { platform::wait(platform::create_timer(ticks).get()); }},
+        {"take", [] { platform::completion_queue().take(ticks); }},
+    };
+    for (const auto& [name, wait] : waits) {
+        const std::uint64_t start = platform::tick64();
+        wait();
+        EXPECT_GE(platform::tick64() - start, ticks) << name;
+    }
 }
 
 TEST(clock, agrees_with_the_system_about_now) {

@@ -1,6 +1,7 @@
 #include "platform/queue/internal/queue_core.h"
 
 #include "platform/net/internal/socket_object.h"
+#include "platform/threads/internal/real_duration.h"
 #include "platform/threads/wait.h"
 
 #include <algorithm>
@@ -21,7 +22,7 @@ public:
     using clock = std::chrono::steady_clock;
 
     explicit time_left(std::uint32_t milliseconds)
-        : endless_(milliseconds == infinite), end_(clock::now() + std::chrono::milliseconds(milliseconds)) {}
+        : endless_(milliseconds == infinite), end_(clock::now() + real_duration(milliseconds)) {}
 
     int get() const {
         if (endless_) return -1;
