@@ -13,9 +13,9 @@ struct loaded_framework {
 // frame.
 class loaded_frame : loaded_framework, public started_frame {
 public:
-    loaded_frame()
-        : started_frame(make_frame(
-              *platform::find_function<decltype(DllGetClassObject)>(library.get(), "DllGetClassObject"))) {}
+    explicit loaded_frame(const setting_values& settings = {})
+        : started_frame(settings, make_frame(*platform::find_function<decltype(DllGetClassObject)>(
+                                      library.get(), "DllGetClassObject"))) {}
 };
 
 } // namespace framework

@@ -10,6 +10,7 @@
 #include "interfaces/asyn_timer_events.h"
 #include "interfaces/plugin_exports.h"
 #include "platform/com/com_object.h"
+#include "support/fixed_settings.h"
 
 #include <functional>
 #include <gmock/gmock.h>
@@ -60,10 +61,13 @@ make_frame(decltype(DllGetClassObject)& get_class_object = DllGetClassObject) {
     return made;
 }
 
+inline const setting_values port_less_mode{{"system/force_win98", "1"}};
+
 class started_frame {
 public:
-    explicit started_frame(com_ptr<IAsynFramePlugin> made = make_frame()) : plugin(std::move(made)) {
-        EXPECT_EQ(plugin->Init(false, nullptr, nullptr, 0), S_OK);
+    explicit started_frame(const setting_values& settings = {}, com_ptr<IAsynFramePlugin> made = make_frame())
+        : plugin(std::move(made)) {
+        EXPECT_EQ(plugin->Init(false, make_settings(settings).get(), nullptr, 0), S_OK);
         frame->RegisterMessageSink(runner_.get());
     }
     ~started_frame() { stop(); }
