@@ -26,7 +26,7 @@ bool asyn_socket_device::read(asyn_io_operation& record, std::uint32_t length, s
     const platform::handle socket = connection_.socket.get();
     if (!manager_.queue().receive(socket, record, record.buffer() + offset, length)) return false;
     record.begin(request_type::receive, socket);
-    if (receive_timeout_ != -1)
+    if (receive_timeout_ != -1 && manager_.uses_port())
         record.set_deadline(std::min<std::uint32_t>(receive_timeout_, timer_manager::max_milliseconds - 1));
     return true;
 }

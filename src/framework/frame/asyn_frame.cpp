@@ -51,6 +51,7 @@ HRESULT CAsynFrame::start(IDownloadLib* host, bool run_in_ui_thread, ISetting* s
     started_ = true;
     engine_.settings = plugin_support::setting(settings);
     engine_.statistics = plugin_support::stat_data(statistics);
+    engine_.io_manager.set_uses_port(!engine_.settings.get_bool("system", "force_win98", false));
     messages_.begin_sending();
     engine_.connects->start();
     host_ = host;

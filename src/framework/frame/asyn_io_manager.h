@@ -37,6 +37,11 @@ public:
     bool start(frame_plugin& notices); // false when the system has no thread to give
     void stop();                       // returns after on_frame_stop has; nothing happens before a start
 
+    // Returns false in port-less mode. There receives have no timeout, file transfers run on the file
+    // helper's thread, and accepts go through the accept manager. The mode is set before each start.
+    bool uses_port() const { return uses_port_; }
+    void set_uses_port(bool uses_port) { uses_port_ = uses_port; }
+
     bool in_frame_thread() const { return is_current(); }
 
     void post(completion& packet) { queue_.post(packet); }
@@ -58,6 +63,7 @@ private:
     platform::completion_queue queue_;
     timer_manager timers_;
     frame_plugin* notices_ = nullptr;
+    bool uses_port_ = true;
     bool quit_ = false;
 };
 
