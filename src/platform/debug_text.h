@@ -4,8 +4,7 @@
 
 namespace platform {
 
-// A line for developers: it goes to the system's log, at the lowest level, and is lost where nobody keeps
-// one.
+// Writes a line for developers to the system log, at the lowest priority. It is dropped if there is no log.
 void write_debug_text(std::string_view text);
 
 } // namespace platform

@@ -1,4 +1,4 @@
-// Error numbers as the system stores, sends, compares and shows them.
+// The error codes that the system stores, sends, compares and displays.
 #pragma once
 
 #include <cstdint>
@@ -71,8 +71,8 @@ enum error_code : std::uint32_t {
     host_not_found = 11001,
 };
 
-// The reason of the calling thread's last failure. Calls of this layer that fail leave it here; those that
-// succeed leave it alone unless they say otherwise.
+// Returns the calling thread's last error. A failing call of this layer sets it; a successful call leaves it
+// unchanged unless documented otherwise.
 std::uint32_t last_error();
 void set_last_error(std::uint32_t code);
 

@@ -1,4 +1,4 @@
-// Ids of what the operating system keeps for us.
+// Handles to operating system objects.
 #pragma once
 
 #include <cstdint>
@@ -6,15 +6,15 @@
 
 namespace platform {
 
-// The id of an event, thread, timer, file or socket. An id is never handed out again: one that stays behind
-// in a queue, a map or a timer after its object was closed finds nothing, and never somebody else's object.
+// The id of an event, thread, timer, file or socket. Ids are never reused, so a stale one left in a queue,
+// map or timer is simply invalid and never refers to another object.
 enum class handle : std::intptr_t { none = 0 };
 
-// Takes the id back. The object itself goes when nothing that waits on it or runs on it needs it any more.
-// False, with invalid_handle as the last error, when there is no such object.
+// Closes the handle. The object itself is destroyed once no wait or request uses it. Returns false, with
+// invalid_handle, if there is no such object.
 bool close(handle id);
 
-// Closes its handle at the end of its life.
+// Owns a handle and closes it on destruction.
 class unique_handle {
 public:
     unique_handle() = default;

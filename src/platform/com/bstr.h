@@ -1,4 +1,4 @@
-// Texts that are made on one side of an interface and freed on the other.
+// Wide strings that are allocated on one side of an interface and freed on the other.
 #pragma once
 
 #include <string_view>
@@ -6,15 +6,15 @@
 
 namespace platform {
 
-// Points to the first character of a UTF-16 text. Its length in bytes stands before it and a zero, which does
-// not count, behind it. Null is an empty text.
+// Points to the first character of a UTF-16 string, which is preceded by its length in bytes and followed by
+// a NUL that the length does not include. Null is the empty string.
 using bstr = char16_t*;
 
-bstr make_bstr(std::u16string_view text); // null when memory has run out
+bstr make_bstr(std::u16string_view text); // returns null if memory has run out
 void free_bstr(bstr text);
-std::u16string_view view(const char16_t* text); // of a bstr; the text may have zeros inside
+std::u16string_view view(const char16_t* text); // takes a bstr, which may contain NULs
 
-// Frees its text at the end of its life.
+// Owns a bstr and frees it on destruction.
 class unique_bstr {
 public:
     unique_bstr() = default;
@@ -30,7 +30,7 @@ public:
     explicit operator bool() const { return text_ != nullptr; }
     bstr release() { return std::exchange(text_, nullptr); }
 
-    // Where a method may store a new text; what was held before is freed.
+    // Frees the current string and returns the address of the pointer, for use as an out argument.
     bstr* out() {
         free_bstr(release());
         return &text_;

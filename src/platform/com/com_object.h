@@ -1,4 +1,4 @@
-// The making of COM objects and class factories. All state here belongs to the library that includes it.
+// Base classes for COM objects and class factories. Each library that includes this has its own state.
 #pragma once
 
 #include "interfaces/com_ptr.h"
@@ -11,9 +11,10 @@
 
 namespace platform {
 
-// How many objects and locks keep this library loaded; DllCanUnloadNow looks at nothing else.
+// The number of objects and locks that keep this library loaded; DllCanUnloadNow checks only this.
 inline std::atomic<std::int32_t> library_locks{0};
 
+// Keeps the library loaded while it exists.
 class library_lock {
 public:
     library_lock() { ++library_locks; }
@@ -22,7 +23,7 @@ public:
     ~library_lock() { --library_locks; }
 };
 
-// The face of an object that answers an id, or null. The first one answers for IUnknown too.
+// Returns the interface pointer for this IID, or null. The first interface also serves as IUnknown.
 template <class First, class... More, class Object>
 void* find_interface(Object& object, const guid& id) {
     if (id == First::iid || id == IUnknown::iid) return static_cast<First*>(&object);
@@ -32,8 +33,8 @@ void* find_interface(Object& object, const guid& id) {
         return nullptr;
 }
 
-// A counted object that answers the interfaces given. It is made by make_object and deletes itself with its
-// last reference.
+// A reference-counted object that implements the given interfaces. Create it with make_object; it deletes
+// itself when the last reference is released.
 template <class First, class... More>
 class com_object : public First, public More... {
 public:
@@ -53,7 +54,7 @@ public:
     std::uint32_t Release() override {
         const std::uint32_t left = --references_;
         if (left == 0) {
-            references_ = 1; // whoever refers to the object while it dies must not delete it again
+            references_ = 1; // an AddRef and Release in the destructor must not delete it again
             delete this;
         }
         return left;
@@ -62,10 +63,10 @@ public:
 protected:
     virtual ~com_object() = default;
 
-    // For further ids that one of the faces answers too.
+    // Returns the interface pointer for an additional IID, such as a base interface's, or null.
     virtual void* find_other_interface(const guid&) { return nullptr; }
 
-    mutable std::recursive_mutex lock_; // callbacks run under it
+    mutable std::recursive_mutex lock_; // recursive because callbacks run under it
 
 private:
     std::atomic<std::uint32_t> references_{0};
@@ -77,14 +78,14 @@ com_ptr<T> make_object(Args&&... args) {
     return com_ptr<T>(new T(std::forward<Args>(args)...));
 }
 
-// One class that a library hands out.
+// A class that a library exports, with its factory function.
 struct class_entry {
     guid class_id;
     HRESULT (*create)(const guid& id, void** out);
 };
 
-// What a method does, when it may need memory: no exception leaves a method. An action without a result of
-// its own gives S_OK.
+// Runs the body of a COM method, which must not throw. Returns the action's result (S_OK if it is void), or
+// E_OUTOFMEMORY if it throws std::bad_alloc.
 template <class Action>
 HRESULT catch_bad_alloc(Action&& action) {
     try {
@@ -99,7 +100,7 @@ HRESULT catch_bad_alloc(Action&& action) {
     }
 }
 
-// The usual `create` of a class made without arguments.
+// Creates a default-constructed T and queries it for the IID: the usual class_entry::create.
 template <class T>
 HRESULT create_object(const guid& id, void** out) {
     try {
@@ -109,6 +110,7 @@ HRESULT create_object(const guid& id, void** out) {
     }
 }
 
+// The IClassFactory of one class_entry. Aggregation is not supported.
 class class_factory final : public com_object<IClassFactory> {
 public:
     explicit class_factory(const class_entry& made) : made_(made) {}
@@ -127,10 +129,10 @@ private:
     class_entry made_;
 };
 
-// A plug-in defines this: the classes that it hands out.
+// Returns the classes that the library exports. Each plug-in defines this function.
 std::span<const class_entry> library_classes();
 
-// What DllGetClassObject does with its library's table.
+// Implements DllGetClassObject over a library's class table.
 inline HRESULT get_class_object(std::span<const class_entry> classes, const guid& class_id, const guid& id,
                                 void** out) {
     if (!out) return E_POINTER;

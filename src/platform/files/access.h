@@ -1,12 +1,12 @@
-// Who may use a file or folder.
+// Permissions of files and folders.
 #pragma once
 
 #include <string_view>
 
 namespace platform {
 
-// Lets every user do everything with it, and with what is made inside it later. When that fails, nothing has
-// changed.
+// Gives every user full access to the file or folder, and to whatever is later created inside it. Returns
+// false, with nothing changed, on failure.
 bool grant_full_access(std::string_view path);
 
 } // namespace platform

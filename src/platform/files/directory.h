@@ -1,4 +1,4 @@
-// Folders: what is in them, making them, and copying and removing them with all they hold.
+// Listing and creating folders, and copying and deleting them recursively.
 #pragma once
 
 #include "platform/files/file_info.h"
@@ -11,14 +11,14 @@
 namespace platform {
 
 struct directory_entry {
-    std::string_view name; // in the listing's own memory
+    std::string_view name; // points into the listing's buffer
     file_info info;
-    bool known = true; // else the entry cannot be looked at, and `info` has its kind alone: no size, no times
+    bool known = true; // if false, the entry could not be examined: `info` has its type but no size or times
 };
 
-// What a folder held when it was read: ".", "..", then its entries by name, whatever the case. Left out are
-// names that cannot be expressed here: with a backslash inside, not valid UTF-8, or the second of two that
-// differ only in case.
+// A snapshot of a folder: ".", "..", then its entries sorted by name, ignoring case. Names that the system
+// cannot represent are omitted: those with a backslash or invalid UTF-8, and the second of two that differ
+// only in case.
 class directory_listing {
 public:
     directory_listing(directory_listing&&) = default;
@@ -28,7 +28,7 @@ public:
     auto end() const { return entries_.end(); }
     std::size_t size() const { return entries_.size(); }
     const directory_entry& operator[](std::size_t index) const { return entries_[index]; }
-    bool complete() const { return complete_; } // no name was left out
+    bool complete() const { return complete_; } // true if no name was omitted
 
 private:
     friend std::optional<directory_listing> list_directory(std::string_view folder, std::string_view pattern);
@@ -39,29 +39,29 @@ private:
     bool complete_ = true;
 };
 
-// In a pattern `*` stands for any text and `?` for any character, and "*.*" matches every name.
-// file_not_found when no name matches.
+// Lists the entries that match the pattern: `*` matches any text, `?` any character, and "*.*" every name.
+// Fails with file_not_found if no name matches.
 std::optional<directory_listing> list_directory(std::string_view folder, std::string_view pattern = "*");
 
 enum class folder_access { usual, owner_only };
 
-// already_exists when there is a file or folder of that name. The folder above must exist.
+// Creates a folder, whose parent must exist. Fails with already_exists if a file or folder has that name.
 bool create_directory(std::string_view path, folder_access access = folder_access::usual);
 
-// Makes the folders above it, too. True when the folder is there afterwards.
+// Creates a folder and its missing parents. Returns true if the folder exists afterwards.
 bool create_directory_tree(std::string_view path, folder_access access = folder_access::usual);
 
 // Removes an empty folder, or a link to a folder.
 bool remove_directory(std::string_view path);
 
-// Copies a folder with all that it holds, or a single file, to a free place. Links are copied as links. The
-// copy gets its name when it is whole and on the disk. It fails when anything cannot be copied, also what
-// listings leave out, and then leaves nothing new behind.
+// Copies a folder recursively, or a single file, to a path that does not exist yet. Links are copied as
+// links. The copy gets its name only when it is complete and flushed to disk. Fails, leaving nothing behind,
+// if anything cannot be copied, including names that listings omit.
 bool copy_tree(std::string_view from, std::string_view to);
 
-// Deletes a folder with all that it holds, or a single file. Links are removed, never followed. What listings
-// leave out stays, and so do the folders above it: the call then fails with directory_not_empty. An entry
-// that cannot be removed does not stop the others; the first reason is reported.
+// Deletes a folder recursively, or a single file. Links are removed, never followed. Names that listings omit
+// are kept, with their parent folders, and the call then fails with directory_not_empty. It continues after
+// an entry that cannot be removed, and reports the first error.
 bool delete_tree(std::string_view path);
 
 } // namespace platform

@@ -1,4 +1,4 @@
-// Files: opening, reading and writing them; moving, copying and deleting them by name.
+// Opening, reading and writing files, and moving, copying and deleting them by path.
 #pragma once
 
 #include "platform/files/file_info.h"
@@ -12,39 +12,39 @@
 
 namespace platform {
 
-// How a file is opened. Callers hand these numbers on through interfaces, so their values are fixed.
+// The requested access. These numbers are passed through interfaces, so their values are fixed.
 enum file_access : std::uint32_t {
     access_read_data = 0x1,
     access_write_data = 0x2,
-    access_write_attributes = 0x100, // neither this nor 0 meets any share mode
+    access_write_attributes = 0x100, // like 0, never conflicts with a share mode
     access_write = 0x40000000,
     access_read = 0x80000000,
 };
 
-// What others may do with the file meanwhile. Between processes this holds only against writers: one that
-// does not share writing keeps out other writers, deleting and moving.
+// What other handles may do while the file is open. Between processes it is enforced only for writers: one
+// that does not share writing blocks other writers, deleting and moving.
 enum file_share : std::uint32_t {
     share_none = 0,
     share_read = 1,
     share_write = 2,
-    share_delete = 4, // moving it, too
+    share_delete = 4, // also allows moving
     share_all = 7,
 };
 
 enum file_disposition : std::uint32_t {
-    create_new = 1,        // an existing file is an error: file_exists
-    create_always = 2,     // an existing file is emptied
-    open_existing = 3,     // a missing file is an error: file_not_found
-    open_always = 4,       // makes a missing file
-    truncate_existing = 5, // empties an existing file, and makes none
+    create_new = 1,        // fails with file_exists if the file exists
+    create_always = 2,     // truncates an existing file
+    open_existing = 3,     // fails with file_not_found if the file is missing
+    open_always = 4,       // creates a missing file
+    truncate_existing = 5, // truncates an existing file, never creates one
 };
 
-// These stand in one number with the attributes of file_info.h. Others are accepted and mean nothing here.
+// These flags are or-ed with the attributes of file_info.h. Other bits are accepted and ignored.
 enum file_flag : std::uint32_t {
-    flag_open_directories = 0x02000000, // otherwise a folder is an error: access_denied
+    flag_open_directories = 0x02000000, // without it, opening a folder fails with access_denied
     flag_delete_on_close = 0x04000000,
-    flag_unbuffered = 0x20000000, // a hint for transfers; what it writes is on the disk when the write ends
-    flag_write_through = 0x80000000, // the same, without the hint
+    flag_unbuffered = 0x20000000,    // a hint for transfers; a completed write is on the disk
+    flag_write_through = 0x80000000, // a completed write is on the disk
 };
 
 struct open_options {
@@ -54,11 +54,12 @@ struct open_options {
     std::uint32_t flags = 0;
 };
 
-// The last error after a success is already_exists when create_always or open_always found the file, else 0.
-// A share mode that stands in the way, the file's or ours, is a sharing_violation, and leaves the file alone.
+// Opens or creates a file. Returns an empty handle on failure; a conflict of share modes, in either
+// direction, fails with sharing_violation and leaves the file unchanged. On success, sets the last error to
+// already_exists if create_always or open_always found an existing file, and to 0 otherwise.
 unique_handle open_file(std::string_view path, const open_options& how = {});
 
-// The memory of a transfer: pages of one size, in the order of the file.
+// A scatter/gather buffer: pages of equal size, in file order.
 struct page_list {
     std::span<void* const> pages;
     std::size_t page_size;
@@ -66,48 +67,48 @@ struct page_list {
     std::size_t size() const { return pages.size() * page_size; }
 };
 
-// Reads until the memory is full or the file ends, and returns the bytes read: 0 at or behind the end.
+// Reads until the buffer is full or the file ends. Returns the number of bytes read, 0 at or past the end.
 std::optional<std::size_t> read_at(handle file, std::uint64_t position, void* buffer, std::size_t size);
 std::optional<std::size_t> read_at(handle file, std::uint64_t position, const page_list& memory);
 
-// Writes everything or fails.
+// Writes all the bytes. Returns false if it cannot.
 bool write_at(handle file, std::uint64_t position, const void* data, std::size_t size);
 bool write_at(handle file, std::uint64_t position, const page_list& memory);
 
-// Everything written so far is on the disk when this returns.
+// Blocks until everything written to the file so far is on the disk.
 bool flush(handle file);
 
-// Growing a file reserves its space, so that a full disk shows here (disk_full) and not at a later write.
-// When that fails the file has its old length.
+// Sets the file's size. Growing reserves the space, so a full disk fails here (disk_full) and not at a later
+// write. On failure the file keeps its old size.
 bool resize(handle file, std::uint64_t size);
 
 std::optional<file_info> get_file_info(handle file);
 
-// Sets what is given; the time of creation stays.
+// Sets the times that are given; the creation time is unchanged.
 bool set_file_times(handle file, std::optional<file_time> accessed, std::optional<file_time> written);
 
-// Of the attributes only attribute_read_only can be set or cleared.
+// Sets or clears attribute_read_only, the only attribute that can be changed.
 bool set_attributes(std::string_view path, std::uint32_t attributes);
 
 enum class if_exists { fail, replace };
 
-// Moves a file or a folder. An existing target is already_exists, and a folder is never replaced. On the way
-// to another volume a file is copied, checked and only then deleted; a folder is an error: not_same_device.
-// A link moves as it is, not what it leads to. Neither one name of a file nor a link to it replaces another
-// name of the file (sharing_violation).
+// Moves a file or a folder; a link is moved itself, not its target. Unless `target` is replace, an existing
+// target fails with already_exists; a folder is never replaced. Across volumes a file is copied, verified and
+// only then deleted, and a folder fails with not_same_device. Replacing a file with another of its own names,
+// or with a link to it, fails with sharing_violation.
 bool move_file(std::string_view from, std::string_view to, if_exists target = if_exists::fail);
 
-// Told now and then how far a copy has come; false ends it.
+// Called periodically with the progress of a copy. Returns false to cancel it.
 using copy_progress = std::function<bool(std::uint64_t copied, std::uint64_t size)>;
 
-// Copies the content and the time of the last write. The copy gets its name when it is whole and on the disk:
-// one that fails or is ended by its progress function (request_aborted) leaves nothing new behind, and an
-// existing target whole. Without `replace` an existing target is file_exists. A file is not copied onto
-// itself (sharing_violation): who then deletes the source would be left with nothing.
+// Copies a file's content and last-write time. The copy gets its name only when it is complete and flushed to
+// disk, so a failure or a cancellation (request_aborted) leaves nothing behind and an existing target intact.
+// Without `replace`, an existing target fails with file_exists. Copying a file onto itself fails with
+// sharing_violation: a caller that then deleted the source would lose the file.
 bool copy_file(std::string_view from, std::string_view to, if_exists target = if_exists::fail,
                const copy_progress& progress = {});
 
-// Deletes a file, or a symbolic link itself. A folder is an error: access_denied.
+// Deletes a file, or a symbolic link itself. Fails with access_denied for a folder.
 bool delete_file(std::string_view path);
 
 } // namespace platform

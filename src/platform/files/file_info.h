@@ -1,4 +1,4 @@
-// What the file system tells of a file or folder.
+// The metadata of a file or folder.
 #pragma once
 
 #include "platform/threads/clock.h"
@@ -9,7 +9,7 @@
 
 namespace platform {
 
-// The bits are stored, and known to the code above, by these values.
+// The values are fixed: they are stored, and the code above relies on them.
 enum file_attribute : std::uint32_t {
     attribute_read_only = 0x1,
     attribute_hidden = 0x2, // its name begins with a dot
@@ -18,12 +18,12 @@ enum file_attribute : std::uint32_t {
     attribute_link = 0x400,
 };
 
-// A link shows what it leads to, and that it is one; who walks a tree must not follow it, or may never end.
-// One that leads nowhere shows itself.
+// For a link, this describes the target, plus attribute_link; for a dangling link, the link itself. A tree
+// walk must not follow links, or it may never end.
 struct file_info {
     std::uint32_t attributes = 0;
     std::uint64_t size = 0;
-    file_time created = 0; // the last write where the file system keeps no birth time
+    file_time created = 0; // the last-write time if the file system keeps no birth time
     file_time accessed = 0;
     file_time written = 0;
 

@@ -1,5 +1,5 @@
-// Paths. Everywhere above this layer they look like C:\Norvek\a.txt: `C:` is the user's home folder and `Z:`
-// the root of the file system. Names are found as written first, and then in any case of A to Z.
+// Paths. Above this layer they look like C:\Norvek\a.txt: `C:` is the user's home folder and `Z:` the root of
+// the file system. A name is looked up as written first, then ignoring the case of A to Z.
 #pragma once
 
 #include <optional>
@@ -8,27 +8,26 @@
 
 namespace platform {
 
-// The path from its drive on, without "." and "..", its separators all `\`. A relative one starts in the
-// current folder. Nothing is looked up.
+// Returns the absolute path, with its drive, without "." and "..", and with `\` as the only separator. A
+// relative path is resolved against the current folder. The disk is not accessed.
 std::optional<std::string> full_path(std::string_view path);
 
-// The path as Linux knows it, for libraries that open files themselves. The file need not exist, its folder
+// Returns the Linux path, for libraries that open files themselves. The file need not exist, but its folder
 // must.
 std::optional<std::string> native_path(std::string_view path);
 
-// The way back. Nothing for a name that cannot be expressed here: one with a backslash in it, or no valid
-// UTF-8.
+// Converts a Linux path to the system's form. Returns nullopt if a name has a backslash or invalid UTF-8.
 std::optional<std::string> from_native_path(std::string_view native);
 
 enum class known_folder {
     user_data,   // application data of this user
-    common_data, // application data that on other systems all users share; it is this user's own, too
+    common_data, // application data that other systems share between users; here it is per user too
     temporary,
     current,
 };
 
-// The folder's path, without a separator at its end unless it is a root. Folders of application data are made
-// when they are missing, for their owner alone.
+// Returns the folder's path, without a trailing separator unless it is a root. Missing application data
+// folders are created, accessible only to their owner.
 std::optional<std::string> find_folder(known_folder which);
 
 } // namespace platform

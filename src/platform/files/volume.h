@@ -1,4 +1,4 @@
-// The volume that a path lies on.
+// Information about the volume that contains a path.
 #pragma once
 
 #include <cstdint>
@@ -10,15 +10,16 @@ namespace platform {
 
 struct volume_info {
     std::string file_system;     // "ext4", "NTFS", "FAT32", ...
-    std::uint32_t serial_number; // stays the same as long as the file system is not made anew
-    std::uint64_t free_space;    // what this user may still write, in bytes
+    std::uint32_t serial_number; // stable until the file system is formatted again
+    std::uint64_t free_space;    // bytes available to this user
     std::uint64_t total_space;
 };
 
-// Ask with a whole path: other volumes may be mounted anywhere below a drive.
+// Describes the volume that contains the path. Pass the full path, not just the drive: other volumes may be
+// mounted anywhere below it.
 std::optional<volume_info> get_volume_info(std::string_view path);
 
-// Everything written so far to the volume is on the disk when this returns.
+// Blocks until everything written to the volume so far is on the disk.
 bool flush_volume(std::string_view path);
 
 } // namespace platform

@@ -9,14 +9,15 @@
 
 namespace platform {
 
-// Asks the system itself for the IPv4 addresses of a host. That takes as long as it takes, on a thread of its
-// own that nobody can end; whoever does not care any more destroys the look-up and may be unloaded.
+// Resolves a host's IPv4 addresses with the system resolver, on a thread of its own that has no timeout and
+// cannot be cancelled. To abandon the look-up, destroy this object; the caller's library may then be
+// unloaded.
 class host_lookup {
 public:
-    host_lookup(const std::string& host, handle event); // sets the event when it has ended
+    host_lookup(const std::string& host, handle event); // sets the event when it finishes
 
     bool has_ended() const;
-    std::vector<std::string> addresses() const; // dotted; none before the end, or when there are none
+    std::vector<std::string> addresses() const; // dotted; empty until it has finished, or if none was found
 
 private:
     struct outcome;
@@ -24,7 +25,7 @@ private:
     std::shared_ptr<outcome> outcome_;
 };
 
-// For tests: what later look-ups ask instead of the system, until the call is made with nothing.
+// Replaces the system resolver for later look-ups, for tests. An empty function restores it.
 void replace_host_lookup(std::function<std::vector<std::string>(const std::string& host)> resolve);
 
 } // namespace platform

@@ -1,4 +1,4 @@
-// What the machine knows about its networks.
+// The machine's network configuration.
 #pragma once
 
 #include <array>
@@ -11,32 +11,32 @@ namespace platform {
 
 struct network_adapter {
     std::string name;                        // "enp3s0"
-    std::string description;                 // holds "Virtual" when no hardware stands behind the adapter
-    std::array<std::uint8_t, 6> address{};   // the one it was built with, whatever it shows to the network
+    std::string description;                 // contains "Virtual" if the adapter has no hardware
+    std::array<std::uint8_t, 6> address{};   // the permanent MAC address, even if another is in use
     std::vector<std::string> ipv4_addresses; // dotted
     bool up = false;
     bool loopback = false;
     bool point_to_point = false;
 };
 
-// In the order of their names, so that the first one stays the first.
+// Returns the adapters sorted by name, so that the first one is stable.
 std::vector<network_adapter> network_adapters();
 
-// The machine's own IPv4 addresses, without those that only it can reach.
+// Returns the machine's IPv4 addresses, except loopback addresses.
 std::vector<std::string> local_ipv4_addresses();
 
-// The addresses of the name servers, in the order in which they are to be asked.
+// Returns the addresses of the name servers, in the order in which to query them.
 std::vector<std::string> dns_servers();
 
-// The text of the file in which people name addresses: lines such as "10.0.0.5 alpha beta # a comment".
+// Returns the content of the hosts file: lines such as "10.0.0.5 alpha beta # a comment".
 std::string hosts_file();
 
-// For tests: other texts in place of those files, until the call is made with nothing.
+// Each overrides the content of a system file, for tests. nullopt restores the real file.
 void replace_resolv_conf(std::optional<std::string> text);
 void replace_hosts_file(std::optional<std::string> text);
 
-// The user's proxies as "http=host:port https=host:port ftp=host:port socks=host:port", only those that are
-// set.
+// Returns the user's proxies as "http=host:port https=host:port ftp=host:port socks=host:port", omitting
+// those that are not set.
 std::string system_proxy();
 
 } // namespace platform

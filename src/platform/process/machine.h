@@ -15,7 +15,7 @@ struct system_version {
     bool workstation;
 };
 
-// What the system takes its ground for, and tells its servers, on every machine.
+// The operating system version that the program assumes, and reports to its servers, on every machine.
 inline constexpr system_version this_system{6, 1, 7601, 2, 1, 0, "Service Pack 1", true};
 
 std::uint64_t physical_memory(); // in bytes
@@ -24,10 +24,10 @@ struct screen_size {
     std::uint32_t width, height;
 };
 
-screen_size primary_screen(); // 0 by 0 without one
+screen_size primary_screen(); // 0 by 0 if there is no screen
 
-// The number of the user's language and country, such as 1033 for American English and 2052 for the Chinese
-// of the mainland.
+// Returns the id of the user's language and country, such as 1033 for American English and 2052 for mainland
+// Chinese.
 std::uint16_t language_id();
 
 std::optional<std::string> user_name();

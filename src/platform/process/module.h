@@ -1,5 +1,5 @@
-// The program and its libraries: loading them, finding what they export, and where code lives. Every path
-// that goes in or out looks like C:\Norvek\Pindrel.dll.
+// Loading libraries, finding their exports, and mapping addresses to modules. All paths, in arguments and
+// results, look like C:\Norvek\Pindrel.dll.
 #pragma once
 
 #include "platform/handle.h"
@@ -11,11 +11,11 @@
 
 namespace platform {
 
-// Loads a library: by its path, or by its bare name from beside the program. The library stays as long as one
-// of its handles is open; loaded again after that, it starts afresh.
+// Loads a library by its path, or by its bare name from the program's folder. It stays loaded while any of
+// its handles is open; if it is loaded again after that, it starts with fresh state.
 unique_handle load_library(std::string_view file);
 
-// Null when the library exports no such name.
+// Returns the address of an exported symbol, or null if there is none.
 void* find_export(handle library, const char* name);
 
 template <class Function>
@@ -25,22 +25,22 @@ Function* find_function(handle library, const char* name) {
 
 std::string program_path();
 
-// Where a library is looked for: beside the program, unless it is named by a path.
+// Returns the path that load_library would use: in the program's folder, unless `file` is a path.
 std::string library_path(std::string_view file);
 
-// The path of a library that is loaded already, found by its file name in any case.
+// Returns the path of an already loaded library, matching its file name case-insensitively.
 std::optional<std::string> loaded_library_path(std::string_view file_name);
 
-// The program or library that some code belongs to.
+// The program or library that contains a code address.
 struct code_home {
-    std::string path;    // empty when it cannot be expressed here
-    std::uintptr_t base; // where it begins in memory
+    std::string path;    // empty if the system cannot represent it
+    std::uintptr_t base; // the load address
 };
 
-// Nothing when no code stands at the address.
+// Returns the module that contains the address, or nullopt if there is no code at it.
 std::optional<code_home> find_code_home(const void* address);
 
-// Whether a pointer could be read there just now. It is meant for diagnostics of pointers that may dangle.
+// Returns true if a pointer could be read at the address just now. For diagnosing pointers that may dangle.
 bool is_readable(const void* address);
 
 struct file_version {
@@ -49,8 +49,8 @@ struct file_version {
     bool operator==(const file_version&) const = default;
 };
 
-// The version that the build wrote into a program or library of ours, read without loading it. A bare name is
-// looked for beside the program. Nothing for any other file.
+// Reads the version that our build wrote into a program or library, without loading it. A bare name is looked
+// up in the program's folder. Returns nullopt for any other file.
 std::optional<file_version> read_file_version(std::string_view file);
 
 } // namespace platform

@@ -1,4 +1,4 @@
-// Requests to sockets and files, and the queue that they come back through.
+// Asynchronous socket and file requests, and the queue that delivers their completions.
 #pragma once
 
 #include "platform/net/socket.h"
@@ -11,19 +11,19 @@ class file_object;
 class queue_core;
 struct page_list;
 
-// One request, or a packet that is only posted. Whoever has more to keep with it derives from it. It stays
-// where it is, with its memory, from its start until take() returns it. What it says about its outcome holds
-// until it is used again, also after its device was closed.
+// One I/O request, or a packet that is only posted. Derive from it to attach more data. It and its buffer
+// must stay in place from its start until take() returns it. Its result stays valid until it is reused, even
+// after its device is closed.
 class io_request {
 public:
     io_request() = default;
     io_request(const io_request&) = delete;
     io_request& operator=(const io_request&) = delete;
 
-    std::uint32_t error = 0;  // why it failed, or 0
-    std::uint32_t bytes = 0;  // what was moved, also before an error
-    endpoint peer;            // where a datagram came from or goes to
-    accepted_socket accepted; // closed with the request unless somebody takes it out
+    std::uint32_t error = 0;  // 0 on success
+    std::uint32_t bytes = 0;  // bytes transferred, even if an error followed
+    endpoint peer;            // the source or destination of a datagram
+    accepted_socket accepted; // closed with the request unless it is moved out
 
 private:
     friend class completion_queue;
@@ -35,61 +35,64 @@ private:
 
     enum class kind : std::uint8_t { receive, receive_from, accept, send, send_to, read, write };
 
-    io_request* next_ = nullptr; // in the one list that it is in
+    io_request* next_ = nullptr; // intrusive link; a request is in one list at a time
     kind kind_{};
     bool in_flight_ = false;
     void* data_ = nullptr;
     std::size_t size_ = 0;
-    void* const* pages_ = nullptr; // of a file: its memory, in pages of size_ bytes
+    void* const* pages_ = nullptr; // a file request's buffer, in pages of size_ bytes
     std::size_t page_count_ = 0;
     std::uint64_t position_ = 0;
     std::shared_ptr<file_object> file_;
 };
 
-// One first-in-first-out queue of finished requests and posted packets. Any thread may start, cancel and
-// post, and close the devices; one thread takes.
+// A FIFO queue of completed requests and posted packets. Any thread may start, cancel and post requests and
+// close devices; one thread calls take().
 //
-// A start returns false when it cannot be made: last_error() says why, and the request does not come back.
-// Every other request comes back exactly once, however it ended. Closing a device ends its requests with
-// operation_aborted; once that has returned nothing writes to their memory. A device serves one queue.
+// A method that starts a request returns false if it cannot: last_error() has the reason, and no completion
+// is queued. Every started request completes exactly once. Closing a device completes its requests with
+// operation_aborted; once the close has returned, nothing writes to their buffers. A device can be used with
+// only one queue.
 class completion_queue {
 public:
     completion_queue();
-    // Ends file transfers that run. What has not been taken stays untouched and comes back no more.
+    // Waits for running file transfers. Requests that were not taken are left untouched and never delivered.
     ~completion_queue();
     completion_queue(const completion_queue&) = delete;
     completion_queue& operator=(const completion_queue&) = delete;
 
-    // The next request that has come back, or null when none came in time; see also `infinite` in wait.h.
+    // Returns the next completed request, or null on timeout; see also `infinite` in wait.h.
     io_request* take(std::uint32_t milliseconds);
 
-    // Sends the packet through the queue, with the outcome that it carries.
+    // Queues the packet as a completion, with the result that it already carries.
     void post(io_request& packet);
 
-    // Whether the packet is under way and the last in the queue: more for its receiver may go with it then
-    // without overtaking anything.
+    // Returns true if the packet is queued and is the last in the queue. More data for its receiver can then
+    // be added to it without overtaking anything.
     bool is_last(const io_request& packet) const;
 
-    // TCP. Several requests of one direction are served in the order of their starts. A receive ends with
-    // what is there, and with 0 bytes when the peer has ended; a send ends when all is taken.
+    // Each starts a TCP request; those of one direction are served in the order of their starts. A receive
+    // completes with the data available, or with 0 bytes at the end of the stream; a send completes when all
+    // its bytes are accepted.
     bool receive(handle socket, io_request& request, void* data, std::uint32_t size);
     bool send(handle socket, io_request& request, const void* data, std::uint32_t size);
     bool accept(handle listener, io_request& request);
 
-    // Datagrams, from and to the request's peer. One that is longer than the memory is
-    // socket_message_too_long.
+    // Each starts a datagram transfer from or to request.peer. A datagram longer than the buffer completes
+    // with socket_message_too_long.
     bool receive_from(handle socket, io_request& request, void* data, std::uint32_t size);
     bool send_to(handle socket, io_request& request, const void* data, std::uint32_t size);
 
-    // Files. A read ends with fewer bytes at the end of the file, and with end_of_file behind it; a write
-    // ends when all is written. The array of pages stays where it is as long as the request.
+    // Each starts a file transfer. A read is short if it reaches the end of the file, and completes with
+    // end_of_file if it starts there or beyond; a write completes when everything is written. The page array
+    // must stay in place until the request completes.
     bool read(handle file, io_request& request, std::uint64_t position, void* data, std::uint32_t size);
     bool read(handle file, io_request& request, std::uint64_t position, const page_list& memory);
     bool write(handle file, io_request& request, std::uint64_t position, const void* data,
                std::uint32_t size);
     bool write(handle file, io_request& request, std::uint64_t position, const page_list& memory);
 
-    // Ends every request of the device with operation_aborted, but for a file transfer that runs.
+    // Completes all requests of the device with operation_aborted, except a file transfer already running.
     bool cancel(handle device);
 
 private:

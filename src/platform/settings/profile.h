@@ -1,8 +1,8 @@
-// Profile (INI) files: sections of "key=value" lines, which people and other programs read and write, too.
+// Profile (INI) files: sections of "key=value" lines, which users and other programs also read and write.
 //
-// Names match in any case of A to Z. Blanks around names and values mean nothing, and neither do lines that
-// begin with ";". Where a name occurs twice, the first one counts. A file is UTF-8, or UTF-16 when it begins
-// with the bytes FF FE, and stays what it is.
+// Names match ignoring the case of A to Z. Blanks around names and values are ignored, as are lines that
+// begin with ";". If a name occurs twice, the first one wins. A file is UTF-8, or UTF-16 if it begins with
+// the bytes FF FE, and keeps its encoding when written.
 #pragma once
 
 #include <cstdint>
@@ -13,24 +13,24 @@
 
 namespace platform {
 
-// The names of the sections, in the order of the file. A missing file has none.
+// Returns the section names in file order; none if the file is missing.
 std::vector<std::string> profile_sections(std::string_view path);
 
-// The lines of a section, each as "key=value", or as it stands when it has no "=".
+// Returns the lines of a section, each as "key=value", or unchanged if it has no "=".
 std::vector<std::string> profile_section(std::string_view path, std::string_view section);
 
-// The value of a key, without the quotes around it. Empty text is a value, a missing key gives nothing. What
-// is longer than max_length bytes is cut, between two characters.
+// Returns a key's value without its surrounding quotes, or nullopt if the key is missing; an empty value is
+// still a value. It is truncated to max_length bytes, at a character boundary.
 std::optional<std::string> read_profile(std::string_view path, std::string_view section, std::string_view key,
                                         std::size_t max_length = std::string::npos);
 
-// The number that the value begins with, 0 when it begins with none.
+// Returns the number that the value begins with, or 0 if it does not begin with one.
 std::int32_t read_profile_int(std::string_view path, std::string_view section, std::string_view key,
                               std::int32_t if_missing);
 
-// Sets the value of a key and leaves the rest of the file as it is. File, section and key are made when they
-// are missing; the folder must be there. Whoever reads meanwhile sees the old file or the new one, whole. A
-// line break in a name or value is an invalid_parameter.
+// Sets a key's value and preserves the rest of the file. A missing file, section or key is created; the
+// folder must exist. The update is atomic: a concurrent reader sees the old file or the new one. A line break
+// in a name or value fails with invalid_parameter.
 bool write_profile(std::string_view path, std::string_view section, std::string_view key,
                    std::string_view value);
 
