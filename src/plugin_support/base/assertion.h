@@ -1,4 +1,4 @@
-// Checks that must hold. One that fails ends the process, with a text that tells which and where.
+// Assertions that are always on. A failed one aborts the process with its expression and location.
 #pragma once
 
 #include <cstdint>
@@ -14,10 +14,10 @@ namespace plugin_support {
 [[noreturn]] void assert_failed(std::string_view expression, std::string_view detail, std::string_view file,
                                 std::int32_t line);
 
-// The same without a detail.
+// Aborts like assert_failed, without the detail text.
 [[noreturn]] void assert_failed_short(std::string_view expression, std::string_view file, std::int32_t line);
 
-// Something is missing that its thrower can do without: it is caught near by.
+// Reports that something optional is missing; it is caught close to where it is thrown.
 class assert_exception : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;

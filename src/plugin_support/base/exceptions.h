@@ -1,4 +1,4 @@
-// What the library throws.
+// The library's exception types.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 
 namespace plugin_support {
 
-// Input that does not follow its format.
+// Thrown for malformed input.
 class format_exception : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;
@@ -19,7 +19,7 @@ public:
     using std::runtime_error::runtime_error;
 };
 
-// The text of an exception with a system error number: "open error, error code: 2".
+// Returns the text with a system error code appended: "open error, error code: 2".
 std::string with_error_code(const std::string& text, std::int32_t code);
 
 class file_exception : public io_exception {

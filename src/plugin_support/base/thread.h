@@ -6,8 +6,8 @@
 
 namespace plugin_support {
 
-// A thread with a body of its own, which can be started again once it has ended. The body ends when it sees
-// the stop event; the owner waits for that before it destroys the object.
+// The base class of a worker thread, which can be restarted after it has finished. run() must return when the
+// stop event is set, and the owner must wait for that before destroying the object.
 class thread {
 public:
     thread();
@@ -15,14 +15,14 @@ public:
     thread& operator=(const thread&) = delete;
     virtual ~thread() = default;
 
-    // False when the system has no thread or event to give. Throws std::logic_error while the last one still
-    // runs.
+    // Starts the thread. Returns false if the thread or its event cannot be created. Throws std::logic_error
+    // if it is still running.
     bool start();
     void stop(); // only sets the event; throws std::logic_error before the first start
     void stop_and_wait();
 
-    platform::handle handle() const { return thread_.get(); } // of the last one started
-    bool is_finished() const;                                 // also before the first start
+    platform::handle handle() const { return thread_.get(); } // of the most recently started thread
+    bool is_finished() const;                                 // also true before the first start
     bool is_current() const { return id_ != 0 && id_ == platform::current_thread_id(); }
 
 protected:

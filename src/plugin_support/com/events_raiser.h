@@ -9,9 +9,9 @@
 
 namespace plugin_support {
 
-// The sinks that want to hear the events of an object, in the order in which they were advised. Events are
-// raised on a copy of the list and without its lock, so a sink may advise and unadvise while it hears one:
-// who comes in hears the next event, who leaves still hears this one.
+// An object's event sinks, in the order in which they were advised. Events are raised on a copy of the list,
+// outside the lock, so a callback may advise and unadvise: a sink added then gets the next event, and one
+// removed then still gets the current one.
 template <class I>
 class CEventsRaiser {
 public:
@@ -28,7 +28,7 @@ public:
     }
 
     HRESULT Unadvise(I* sink) {
-        com_ptr<I> removed; // released after the lock
+        com_ptr<I> removed; // released after unlocking
         const scoped_lock guard(lock_);
         const auto found = std::ranges::find(sinks_, sink, &com_ptr<I>::get);
         if (found == sinks_.end()) return E_UNEXPECTED;
@@ -40,7 +40,7 @@ public:
 protected:
     ~CEventsRaiser() = default;
 
-    // raise(&ISettingEvents::OnIntChanged, section, key, value); what the sinks answer does not matter.
+    // Calls a method on every sink and ignores the results: raise(&ISettingEvents::OnIntChanged, ...).
     template <class... Parameters, class... Arguments>
     void raise(HRESULT (I::*event)(Parameters...), const Arguments&... arguments) {
         for (const com_ptr<I>& sink : sinks()) (sink.get()->*event)(arguments...);

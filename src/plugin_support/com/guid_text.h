@@ -1,4 +1,4 @@
-// Ids as text, in the form "{D2D3CA33-E582-49E9-83D8-A7CBAC3BB187}".
+// GUIDs as text, in the form "{D2D3CA33-E582-49E9-83D8-A7CBAC3BB187}".
 #pragma once
 
 #include "interfaces/guid.h"
@@ -9,7 +9,7 @@
 namespace plugin_support {
 
 std::string guid_to_string(const guid& id);
-guid string_to_guid(std::string_view text); // in either case; any other text gives the id of zeros
+guid string_to_guid(std::string_view text); // accepts either case; returns the zero GUID if malformed
 
 inline bool guid_equal(const guid& a, const guid& b) {
     return a == b;

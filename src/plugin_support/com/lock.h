@@ -1,4 +1,4 @@
-// The lock of objects that several threads share. Callbacks may run under it, so it is recursive.
+// The mutex for objects shared between threads. It is recursive because callbacks may run under it.
 #pragma once
 
 #include <mutex>

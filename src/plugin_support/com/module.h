@@ -1,4 +1,4 @@
-// Libraries as their objects and callers see them.
+// Creating objects from loaded libraries, and finding the library that an object belongs to.
 #pragma once
 
 #include "interfaces/com_ptr.h"
@@ -10,15 +10,15 @@
 
 namespace plugin_support {
 
-// Makes an object of a class that the library hands out. `out` is left alone when that fails early: clear it
-// first.
+// Creates an object of a class that the library exports. Returns false on failure. `*out` must be null before
+// the call: an early failure does not write it.
 bool create_instance_from_module(platform::handle module, const guid& class_id, const guid& id, void** out);
 
-// Whether none of the library's objects is alive.
+// Returns true if none of the library's objects is alive.
 bool module_can_unload(platform::handle module);
 
-// An object, and the library that made it; both are there, or neither. At the end, the library stays mapped
-// if anybody still refers to one of its objects.
+// Owns an object together with the library that created it: both or neither. On destruction the library stays
+// loaded if any of its objects is still referenced.
 template <class I>
 class module_object {
 public:
@@ -51,10 +51,10 @@ private:
     com_ptr<I> object_;
 };
 
-// The file name of the library that some code belongs to, or nothing.
+// Returns the file name of the library that contains the code address, or an empty string.
 std::string module_file_name(const void* code);
 
-// For diagnostics: both take any pointer, also one to an object that is gone.
+// Each describes the code behind an interface pointer, for diagnostics. The pointer may be dangling.
 std::string get_interface_module_name(const IUnknown* object);
 std::string describe_interface_method(const IUnknown* object, std::size_t index);
 

@@ -5,7 +5,7 @@
 
 namespace plugin_support {
 
-// The frame that this library's code runs on, between its Load and its Unload; null when the host has none.
+// The frame that this library's code runs on, from Load to Unload; null if the host has none.
 inline com_ptr<IAsynFrame> module_frame;
 
 } // namespace plugin_support

@@ -10,18 +10,18 @@
 
 namespace plugin_support {
 
-// The host that loaded this library last. It stays known until the library is gone.
+// The host that most recently loaded this library. The reference is kept until the library is unmapped.
 inline com_ptr<IDownloadLib> module_host;
 
-// What the object that the host loads has in common in every plug-in. A plug-in's own Load begins with
-// attach, then fetches the services it needs, makes its singletons over them, and registers what it offers.
-// Unload undoes this in reverse and ends with detach; so does a Load that fails, for no Unload will follow.
+// The base class of every plug-in's entry object. A derived Load calls attach, queries the services it needs,
+// creates its singletons and registers its own services. Unload undoes this in reverse order and ends with
+// detach. A Load that fails must do the same, because Unload is then not called.
 class plugin_object : public platform::com_object<IDownloadLibPlugin, IDownloadLibEvents> {
 public:
     HRESULT GetPluginFlags(std::uint32_t* flags) override { return *flags = 0, S_OK; }
     HRESULT CanStayResident() override { return 1; }
 
-    // A plug-in that wants the host's notices overrides them.
+    // Override these to receive the host's events.
     HRESULT OnObjectRegistered(const guid&, IUnknown*) override { return S_OK; }
     HRESULT OnObjectUnregistered(const guid&, IUnknown*) override { return S_OK; }
     HRESULT OnInit() override { return S_OK; }

@@ -1,4 +1,4 @@
-// Objects of which a library has one. Every library has its own.
+// Singletons. Every library has its own instances.
 #pragma once
 
 #include "plugin_support/com/lock.h"
@@ -7,7 +7,7 @@
 
 namespace plugin_support {
 
-// Made on first use; lives until its library is unloaded or the process ends.
+// Created on first use; lives until its library is unloaded or the process ends.
 template <class T>
 class singleton {
 public:
@@ -17,7 +17,7 @@ public:
     }
 };
 
-// Lives as long as somebody uses it: from the first create to the last release.
+// A reference-counted singleton: lives from the first create to the last release.
 template <class T>
 class singleton_ex {
 public:
@@ -34,7 +34,7 @@ public:
         object_ = nullptr;
     }
 
-    // Null while nobody uses it.
+    // Returns the object, or null while it has no users.
     static T* instance() { return object_; }
 
 private:
@@ -43,7 +43,7 @@ private:
     static inline int uses_ = 0;
 };
 
-// One use of such an object.
+// Holds one reference to a singleton_ex object.
 template <class T>
 class singleton_use {
 public:

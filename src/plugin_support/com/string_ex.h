@@ -1,4 +1,4 @@
-// Texts on their way across an interface. They refer to the strings they are made from.
+// A tagSTRING for passing a string to an interface method. It does not copy: the string must outlive it.
 #pragma once
 
 #include "interfaces/tag_string.h"
@@ -14,7 +14,8 @@ struct STRING_EX : tagSTRING {
     STRING_EX(const char* text) : STRING_EX(text ? std::string_view(text) : std::string_view()) {}
 };
 
-// With own copies, the strings may go before the array does. An empty text then has no data at all.
+// A tagSTRING_ARRAY over a vector of strings, which must outlive it unless `own_copies` is set. With own
+// copies, an empty string has a null data pointer.
 class STRING_ARRAY_EX : public tagSTRING_ARRAY {
 public:
     explicit STRING_ARRAY_EX(const std::vector<std::string>& texts, bool own_copies = false);

@@ -1,5 +1,5 @@
-// Where a callee leaves texts for its caller. The caller makes the setter on its stack, around a string of
-// its own, and the callee uses it only before it returns.
+// Setters, through which interface methods return strings. The caller creates one on its stack around its own
+// string, and the callee uses it only during the call.
 #pragma once
 
 #include "interfaces/string_array_setter.h"
@@ -11,7 +11,7 @@
 
 namespace plugin_support {
 
-// The callee's side of it.
+// Returns a string to the caller through its setter.
 inline HRESULT return_string(std::string_view text, IStringSetter* setter) {
     return setter->Set(static_cast<std::uint32_t>(text.size()), text.data());
 }

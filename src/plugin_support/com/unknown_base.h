@@ -1,4 +1,4 @@
-// Reference counts for objects that an owner may also keep on its stack or delete itself.
+// Reference counting for objects that their owner may also keep on the stack or delete directly.
 #pragma once
 
 #include "platform/com/com_object.h"
@@ -10,11 +10,11 @@
 
 namespace plugin_support {
 
-// Ends the process: an object of this class dies while somebody still refers to it.
+// Aborts the process because an object of this class is destroyed while it is still referenced.
 [[noreturn]] void reference_left(const char* class_name, bool shared_by_threads);
 
-// Its creator holds the first reference, and whoever destroys the object must hold the only one left. While
-// it lives, its library stays loaded.
+// A reference count that starts at 1, for the creator. The object may be destroyed directly only while the
+// count is 1. It keeps its library loaded.
 template <class Count>
 class reference_counted {
 public:
@@ -22,7 +22,7 @@ public:
     std::uint32_t release() {
         const std::int32_t left = --m_dwRef;
         if (left == 0) {
-            m_dwRef = 1; // the one that the destructor asks for
+            m_dwRef = 1; // the count that the destructor checks for
             destroy();
         }
         return static_cast<std::uint32_t>(left);
@@ -37,7 +37,7 @@ protected:
     }
 
 private:
-    // Inlined beside an object on the stack, which never gets here, it would alarm the compiler.
+    // Not inlined: for a stack object, which never gets here, the compiler would warn about the delete.
     [[gnu::noinline]] void destroy() { delete this; }
 
     const char* const class_name_; // a literal, for the crash report
@@ -52,10 +52,10 @@ class CUnknownMultiThread : public reference_counted<std::atomic<std::int32_t>> 
 protected:
     using reference_counted::reference_counted;
 
-    mutex lock_; // free for the derived class to use
+    mutex lock_; // for the derived class to use
 };
 
-// An object that answers the interfaces given and counts their references in one of the bases above.
+// Implements IUnknown for the given interfaces, with one of the classes above as the reference count.
 template <class Base, class First, class... More>
 class counted : public First, public More..., public Base {
 public:
@@ -73,7 +73,7 @@ public:
 protected:
     using Base::Base;
 
-    // For further ids that one of the faces answers too.
+    // Returns the interface pointer for an additional IID, such as a base interface's, or null.
     virtual void* find_other_interface(const guid&) { return nullptr; }
 };
 

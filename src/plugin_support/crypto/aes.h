@@ -6,8 +6,8 @@ struct evp_cipher_ctx_st;
 
 namespace plugin_support {
 
-// AES on single blocks of 16 bytes, with a key of 16, 24 or 32 bytes. Blocks are not chained: stored files
-// and servers expect it so. Input and output may be the same memory.
+// AES on single 16-byte blocks, with a key of 16, 24 or 32 bytes. Blocks are not chained (ECB), as stored
+// files and servers require. Input and output may be the same buffer.
 class CAES {
 public:
     CAES(int key_size, const void* key);

@@ -1,4 +1,4 @@
-// SHA-1 and MD5, for what peers, servers and stored files identify by them.
+// SHA-1 and MD5, which peers, servers and stored files use as identifiers.
 #pragma once
 
 #include <cstddef>
@@ -11,8 +11,8 @@ struct evp_md_st;
 
 namespace plugin_support {
 
-// A digest under way, which is a value: a copy goes on by itself. Made or finished, it is ready for a new
-// message.
+// The state of an incremental digest. A copy continues independently. After construction and after final() it
+// is ready for a new message.
 class digest_context {
 public:
     digest_context(const digest_context& other);

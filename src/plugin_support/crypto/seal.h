@@ -1,4 +1,4 @@
-// Texts sealed for the stores: whole AES-128 blocks that carry the text's length.
+// Encrypted strings for the stores: whole AES-128 blocks that include the string's length.
 #pragma once
 
 #include <string>
@@ -6,10 +6,10 @@
 
 namespace plugin_support {
 
-// The key is the first 16 bytes of the key text, with zeros for those it lacks. An empty text stays empty.
+// Encrypts the text with the first 16 bytes of `key`, zero-padded. Returns an empty string for an empty text.
 std::string seal_string(std::string_view text, std::string_view key);
 
-// Empty for what is no sealed text. A wrong key is not always noticed.
+// Decrypts a sealed string. Returns an empty string if it is malformed. A wrong key is not always detected.
 std::string open_string(std::string_view sealed, std::string_view key);
 
 } // namespace plugin_support

@@ -1,4 +1,4 @@
-// Files read and written while the caller waits. Whatever fails throws a file_exception.
+// Blocking file I/O. Every failure throws a file_exception.
 #pragma once
 
 #include "platform/handle.h"
@@ -10,31 +10,31 @@
 
 namespace plugin_support {
 
-// An open file and the position in it, where transfers begin and which they move on.
+// An open file with a current position, at which reads and writes start and which they advance.
 class file_ex {
 public:
     enum open_mode {
-        open_existing, // for reading and writing, as the next two; others may read meanwhile
-        create_new,    // fails when the file exists
-        create_always, // empties a file that exists
-        read_only,     // others may write meanwhile
+        open_existing, // read and write, like the next two; shares reading
+        create_new,    // fails if the file exists
+        create_always, // truncates an existing file
+        read_only,     // shares writing
     };
 
     file_ex() = default;
     file_ex(std::string_view path, open_mode mode);
     file_ex(std::u16string_view path, open_mode mode);
 
-    // Takes a file over, from its start on.
+    // Takes ownership of an open file and sets the position to 0.
     void attach(platform::handle file);
     platform::handle detach() { return file_.release(); }
 
     void write_all(const void* data, std::size_t size);
     std::size_t write(const void* data, std::size_t size);
-    void read_all(void* buffer, std::size_t size);    // throws when the file ends before
-    std::size_t read(void* buffer, std::size_t size); // less than asked for at the end of the file
+    void read_all(void* buffer, std::size_t size);    // throws if the file ends first
+    std::size_t read(void* buffer, std::size_t size); // returns fewer bytes at the end of the file
     void seek(std::uint64_t position);
     std::uint64_t position() const { return position_; }
-    void set_length(std::uint64_t length); // and moves to the new end
+    void set_length(std::uint64_t length); // also seeks to the new end
     std::uint64_t length() const;
     void flush();
 

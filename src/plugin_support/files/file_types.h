@@ -1,4 +1,4 @@
-// What kind of file something is, by its extension (without the dot) or by its first bytes.
+// Classifying files by their extension (without the dot) or by their first bytes.
 #pragma once
 
 #include <cstddef>
@@ -7,12 +7,13 @@
 
 namespace plugin_support {
 
-// Extensions of things that people download, in either case. No extension is one of them.
+// Returns true for an extension of commonly downloaded files, in either case. The empty extension counts as
+// known.
 bool is_known_file_ext(std::string_view ext);
 bool is_media_ext(std::string_view ext); // lower case only
 
-// The type as an extension, by the bytes that the file begins with, and how certain it is: 100, or 0 with an
-// empty type when nothing matches.
+// Detects a file's type from its first bytes and stores it as an extension. Returns the confidence: 100, or 0
+// with an empty type if nothing matches.
 int detect_file_type(std::size_t count, const void* bytes, std::string& type);
 
 } // namespace plugin_support

@@ -1,5 +1,4 @@
-// Files by their names. The forms that end in _w take UTF-16, and leave the names out of the texts they
-// throw.
+// File operations by path. The _w variants take UTF-16 and omit the paths from their exception texts.
 #pragma once
 
 #include "platform/text/text.h"
@@ -9,18 +8,18 @@
 
 namespace plugin_support {
 
-// Both also take a pattern such as `C:\Norvek\*.txt`, for the first file that matches.
-std::int64_t get_file_size_by_name(std::string_view path); // -1 when there is none
-bool file_exists(std::string_view path);                   // or a folder
+// Both also accept a pattern such as `C:\Norvek\*.txt`, and use the first match.
+std::int64_t get_file_size_by_name(std::string_view path); // returns -1 if there is no such file
+bool file_exists(std::string_view path);                   // also true for a folder
 
 bool is_directory(std::string_view path);
-bool create_directory(std::string_view path); // false, too, when it exists
+bool create_directory(std::string_view path); // also returns false if it already exists
 
-// These throw a file_exception.
-void rename_file(std::string_view from, std::string_view to); // also to another folder
+// These throw a file_exception on failure.
+void rename_file(std::string_view from, std::string_view to); // can move to another folder
 void rename_file_w(std::u16string_view from, std::u16string_view to);
 void delete_file(std::string_view path);
-// True as well when the target exists and is not to be overwritten: it is then left as it is.
+// Copies a file. Without `overwrite`, an existing target is left unchanged and the result is still true.
 bool copy_file(std::string_view from, std::string_view to, bool overwrite);
 bool copy_file_w(std::u16string_view from, std::u16string_view to, bool overwrite);
 

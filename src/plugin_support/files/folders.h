@@ -1,4 +1,4 @@
-// The folders where the system keeps its data, and whole trees of folders.
+// The system's data folders, and operations on whole folder trees.
 #pragma once
 
 #include "platform/text/text.h"
@@ -8,23 +8,24 @@
 
 namespace plugin_support {
 
-// Both end with a backslash. With `create` they are made when they are missing, for their user alone; one
-// that cannot be made shows when it is used.
+// Both return a path that ends with a backslash. With `create`, a missing folder is created, accessible only
+// to its owner; a failure to create it shows only when the path is used.
 std::string get_app_data_dir(bool create, bool common);
 std::string get_profile_dir(bool create);
 
-// Lets every user do everything with a file or folder, and with what is made inside it later: 1 when that
-// worked, else 0.
+// Gives every user full access to a file or folder, and to whatever is later created inside it. Returns 1 on
+// success and 0 on failure.
 int grant_users_full_access(std::string_view path);
 
-// Makes a folder and those above it. True when it is there afterwards.
+// Creates a folder and its missing parents. Returns true if it exists afterwards.
 //
-// With `grant` the folder is also opened to every user. What follows the last backslash must then exist, so a
-// path to be made ends with one.
+// With `grant`, every user also gets full access to it. Only the part before the last backslash is then
+// created, so end the path with a backslash.
 bool create_directories(std::string_view path, bool grant);
 
-// Links are removed, never followed. False when an entry could not be removed.
-bool delete_directory_contents(std::string_view folder); // true, too, when the folder cannot be read
+// Both delete recursively; links are removed, never followed. They return false if an entry could not be
+// removed.
+bool delete_directory_contents(std::string_view folder); // also true if the folder cannot be listed
 bool remove_directory_tree(std::string_view folder);
 
 inline int grant_users_full_access_w(std::u16string_view path) {

@@ -1,5 +1,5 @@
-// Where the program and this library are installed. Folders end with a backslash; what cannot be told is
-// empty.
+// The install paths of the program and of this library. Folder paths end with a backslash; a path that cannot
+// be determined is empty.
 #pragma once
 
 #include <string>
@@ -10,12 +10,12 @@ namespace plugin_support {
 std::string get_exe_path();
 std::string get_exe_dir();
 
-// Of the library that the calling code is a part of.
+// These describe the library that contains the calling code.
 std::string get_module_path();
 std::string get_module_dir();
 std::string get_module_file_name();
 
-// The text before the last backslash, or all of it when there is none.
+// Returns the text before the last backslash, or all of it if there is none.
 std::string get_parent_path(std::string_view path);
 std::u16string get_parent_path_w(std::u16string_view path);
 

@@ -12,10 +12,10 @@ namespace plugin_support {
 class asyn_io_handler;
 class asyn_socket_device;
 
-// The kind of a request, which tells its handler what has ended.
+// The request type, by which a handler recognises what has completed.
 enum class io_type : std::int32_t {
     none = 0,
-    connect = 1, // and the TLS handshake
+    connect = 1, // also the TLS handshake
     receive = 2,
     send = 3,
     accept = 4,
@@ -27,20 +27,20 @@ enum class io_type : std::int32_t {
     resize_file = 105,
 };
 
-// One request at a time of one handler, with its buffer. A request that is under way when the operation is
-// deleted ends without a word.
+// An operation with its buffer, owned by one handler and used for one request at a time. If it is deleted
+// while a request is pending, the handler is not notified of the completion.
 class asyn_io_operation {
 public:
     ~asyn_io_operation() { operation_->Detach(); }
 
-    // For devices, which start the requests.
+    // Returns the framework's operation, with which devices start requests.
     IAsynIoOperation* get() const { return operation_.get(); }
     io_type type = io_type::none;
 
-    // Ends without any I/O, with the result that was stored before.
+    // Queues the completion without any I/O, with the result stored earlier.
     HRESULT post_complete();
 
-    // The connection that an accept has brought. After an accept that failed, a new socket.
+    // Returns the connection of a completed accept, or a new socket if the accept failed.
     std::unique_ptr<asyn_socket_device> take_accepted_socket();
 
 private:
@@ -53,16 +53,16 @@ private:
     com_ptr<IAsynIoOperation> operation_;
 };
 
-// The base of objects that make requests. It owns its operations. Everything here belongs to the frame
-// thread.
+// The base class of objects that start I/O requests. It owns its operations. Frame thread only.
 class asyn_io_handler {
 public:
     asyn_io_handler(const asyn_io_handler&) = delete;
     asyn_io_handler& operator=(const asyn_io_handler&) = delete;
 
-    // Null when the frame refuses, or has no memory for the buffer.
+    // Creates an operation with a buffer. Returns null if the frame refuses or the buffer cannot be
+    // allocated.
     asyn_io_operation* create_operation(std::uint32_t buffer_size);
-    void delete_operation(asyn_io_operation* operation); // one that is not this handler's is left alone
+    void delete_operation(asyn_io_operation* operation); // ignores another handler's operation
     void delete_all_operations() { operations_.clear(); }
 
 protected:
@@ -72,7 +72,7 @@ protected:
     virtual void on_io_complete(asyn_io_operation* operation) = 0;
 
 private:
-    // Finds the operation that belongs to a framework operation by that one's parameter.
+    // Maps a completed framework operation to its asyn_io_operation, through the operation's parameter.
     class CAsynIoOperationEvents final : public platform::com_object<IAsynIoOperationEvents> {
     public:
         HRESULT OnIoComplete(IAsynIoOperation* completed) override;

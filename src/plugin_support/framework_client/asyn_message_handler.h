@@ -5,20 +5,20 @@
 
 namespace plugin_support {
 
-// The base of objects that receive messages, which are numbered per object. Other threads reach an object
-// that lives on the frame thread in this way. What was posted and not delivered when the object closes is
-// cancelled, so that its arguments can be freed: a derived class closes before it is destroyed, or nobody
-// hears of that.
+// The base class of objects that receive messages, whose types are numbered per object. This is how other
+// threads call an object on the frame thread. close() cancels undelivered messages so that their arguments
+// can be freed; a derived class must call it before it is destroyed, or it misses those cancellations.
 class asyn_message_handler {
 public:
     asyn_message_handler(const asyn_message_handler&) = delete;
     asyn_message_handler& operator=(const asyn_message_handler&) = delete;
 
-    // From any thread. A send waits until the message was delivered, and fails when it was cancelled.
+    // Both may be called from any thread. send_message blocks until the message is delivered, and fails if it
+    // is cancelled.
     HRESULT post_message(std::uint32_t type, std::intptr_t object, std::intptr_t argument);
     HRESULT send_message(std::uint32_t type, std::intptr_t object, std::intptr_t argument);
 
-    HRESULT close(); // for good
+    HRESULT close(); // permanent
 
 protected:
     asyn_message_handler();
@@ -39,7 +39,7 @@ private:
             return S_OK;
         }
 
-        asyn_message_handler* handler = nullptr; // null once it is gone
+        asyn_message_handler* handler = nullptr; // null once the handler is destroyed
     };
 
     com_ptr<CAsynMessageEvents> message_sink_ = platform::make_object<CAsynMessageEvents>();

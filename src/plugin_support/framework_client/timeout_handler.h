@@ -5,14 +5,13 @@
 
 namespace plugin_support {
 
-// The base of objects with timers, which are numbered per object. Everything here belongs to the frame
-// thread.
+// The base class of objects with timers, whose ids are per object. Frame thread only.
 class timeout_handler {
 public:
     timeout_handler(const timeout_handler&) = delete;
     timeout_handler& operator=(const timeout_handler&) = delete;
 
-    // The frame refuses a number that is set already.
+    // Starts a timer. Fails if one with this id is already set.
     HRESULT set_timer(std::uint32_t timer_id, std::uint32_t milliseconds, bool repeat);
     HRESULT kill_timer(std::uint32_t timer_id);
     HRESULT kill_timers();
@@ -31,10 +30,10 @@ private:
             return S_OK;
         }
 
-        timeout_handler* handler = nullptr; // null once its timers were killed
+        timeout_handler* handler = nullptr; // null after kill_timers
     };
 
-    com_ptr<CAsynTimerEvents> timer_sink_; // from the first timer until all are killed
+    com_ptr<CAsynTimerEvents> timer_sink_; // exists from the first set_timer until kill_timers
 };
 
 } // namespace plugin_support

@@ -6,10 +6,10 @@
 
 namespace plugin_support {
 
-// The tracker agent as this library found it in its Load; null when there is none.
+// The tracker agent, as looked up by this library's Load; null if there is none.
 inline com_ptr<IBackAgent> module_back_agent;
 
-// Whether the agent's servers know files of this kind.
+// Returns true if the file's extension is in the tracker agent's list.
 inline bool is_back_agent_listed_ext(std::string_view file_name) {
     const std::string ext = get_file_ext_lower(file_name);
     return module_back_agent &&

@@ -7,7 +7,8 @@
 
 namespace plugin_support {
 
-// The disk cache. Both calls give the id of a new unit, or none when there is no cache.
+// A wrapper of the disk cache service. Both start methods return the id of a new unit, or `none` if there is
+// no cache.
 class file_io_system {
 public:
     static constexpr std::uint32_t none = 0xFFFFFFFF;
@@ -29,7 +30,7 @@ public:
         return unit;
     }
 
-    // Gives access to the service's other methods. There must be a cache.
+    // Gives access to the service's other methods. The service must be present.
     IFileIoSystem* operator->() const { return service_.get(); }
     explicit operator bool() const { return static_cast<bool>(service_); }
 
@@ -37,10 +38,10 @@ private:
     com_ptr<IFileIoSystem> service_;
 };
 
-// This library's own, between its Load and its Unload.
+// This library's instance, valid from Load to Unload.
 inline file_io_system module_file_io_system;
 
-// The first service given stays until it is destroyed.
+// Sets the library's instance, unless it is already set.
 inline void create_file_io_system(IFileIoSystem* service) {
     if (!module_file_io_system) module_file_io_system = file_io_system(service);
 }

@@ -6,10 +6,10 @@
 
 namespace plugin_support {
 
-// As this library found it in its Load; null when there is none.
+// The peer info service, as looked up by this library's Load; null if there is none.
 inline com_ptr<peer_info_service> module_peer_info;
 
-// Sixteen bytes of 0xFF without the service.
+// Returns the peer id, or sixteen bytes of 0xFF if there is no service.
 inline std::string get_peer_id() {
     if (!module_peer_info) return std::string(16, '\xFF');
     std::string id;

@@ -21,11 +21,11 @@ public:
     }
 };
 
-// This library's own, between its Load and its Unload; before and after, everything reads as its fallback.
+// This library's instance, valid from Load to Unload. At other times every getter returns its fallback.
 inline setting module_setting;
-inline bool show_peer_id = false; // in texts for people
+inline bool show_peer_id = false; // in human-readable texts
 
-// The first service given stays until it is destroyed.
+// Sets the library's instance, unless it is already set.
 inline void create_setting(ISetting* service) {
     if (module_setting) return;
     module_setting = setting(service);

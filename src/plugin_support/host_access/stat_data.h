@@ -5,17 +5,17 @@
 
 namespace plugin_support {
 
-// Values that survive a restart.
+// A wrapper of the persistent store, whose values survive a restart.
 class stat_data : public stored_values {
 public:
     stat_data() = default;
     explicit stat_data(IStatDat* service) : stored_values(service) {}
 };
 
-// This library's own, between its Load and its Unload.
+// This library's instance, valid from Load to Unload.
 inline stat_data module_stat_data;
 
-// The first service given stays until it is destroyed.
+// Sets the library's instance, unless it is already set.
 inline void create_stat_data(IStatDat* service) {
     if (!module_stat_data) module_stat_data = stat_data(service);
 }

@@ -8,8 +8,8 @@
 
 namespace plugin_support {
 
-// Values that one of the host's stores keeps by section and key. What the store does not know, or everything
-// without a store, reads as its fallback. Any thread may call.
+// Typed access to one of the host's stores, by section and key. A getter returns its fallback if the value is
+// missing or there is no store. Thread-safe.
 class stored_values {
 public:
     std::string get_string(std::string_view section, std::string_view key, std::string_view fallback) const;
@@ -17,7 +17,7 @@ public:
     std::int32_t get_int(std::string_view section, std::string_view key, std::int32_t fallback) const;
     bool get_bool(std::string_view section, std::string_view key, bool fallback) const;
 
-    // False when the store refuses the value.
+    // Each stores a value. Returns false if the store rejects it.
     bool set_string(std::string_view section, std::string_view key, std::string_view value) const;
     bool set_int64(std::string_view section, std::string_view key, std::int64_t value) const;
 

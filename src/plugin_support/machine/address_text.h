@@ -1,4 +1,4 @@
-// IPv4 addresses as text. Their numbers are in network byte order, as sockets keep them.
+// IPv4 addresses as text. Numeric addresses are in network byte order.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,7 @@ std::string sockaddr_ip_to_string(const sockaddr_in& address);
 std::string sockaddr_port_to_string(const sockaddr_in& address);
 std::string sockaddr_to_string(const sockaddr_in& address); // "127.0.0.1 : 80"
 
-// All ones (INADDR_NONE) for what is no address.
+// Parses an address. Returns all ones (INADDR_NONE) if the text is not one.
 std::uint32_t string_to_ipv4(const std::string& text);
 
 } // namespace plugin_support

@@ -1,4 +1,4 @@
-// What reports tell about the machine. Nothing here throws: what cannot be told is false, -1 or empty.
+// Machine information for reports. Nothing here throws: an unknown value is false, -1 or empty.
 #pragma once
 
 #include "platform/net/network.h"
@@ -11,14 +11,14 @@
 namespace plugin_support {
 
 struct os_version_info {
-    std::int32_t version_class; // 0 to 10 as servers number the versions, -1 for one they do not know
+    std::int32_t version_class; // the servers' numbering, 0 to 10; -1 for a version they do not know
     std::string service_pack;
     std::string detail; // "M6m1B7601P2"
 };
 
 struct memory_info {
     std::uint32_t total_mb;
-    std::string text; // "Mp" and the bytes
+    std::string text; // "Mp" followed by the size in bytes
 };
 
 struct system_summary {
@@ -37,18 +37,17 @@ struct user_info {
 bool get_os_version(os_version_info& out, const platform::system_version& version = platform::this_system);
 bool get_memory_info(memory_info& out);
 bool get_system_summary(system_summary& out);
-bool get_user_and_computer_name(user_info& out); // leaves the record alone when it fails
+bool get_user_and_computer_name(user_info& out); // leaves `out` unchanged on failure
 
-std::string get_host_module_version(); // the program's, in one that has not loaded the host
+std::string get_host_module_version(); // the program's version if the host is not loaded
 std::string get_screen_resolution();   // "1920*1080"
 std::string get_system_language_name(std::uint16_t id = platform::language_id());
 
-// How the machine is connected, apart from itself: 0 by networks, 2 by point-to-point links, 1 by both, -1
-// not at all.
+// Returns the connection type, ignoring loopback: 0 networks, 2 point-to-point links, 1 both, -1 none.
 std::int32_t get_network_connection_type(
     const std::vector<platform::network_adapter>& adapters = platform::network_adapters());
 
-// There is no such database here.
+// Returns false: this platform has no service database.
 constexpr bool is_service_database_locked() {
     return false;
 }

@@ -1,6 +1,5 @@
-// Lists of ranges and resources on their way across an interface, and where a callee leaves them for its
-// caller. A setter is made on the caller's stack, around a list of its own, and used only before the callee
-// returns.
+// Passing lists of ranges and resources to interface methods, and receiving them through setters. The caller
+// creates a setter on its stack around its own list, and the callee uses it only during the call.
 #pragma once
 
 #include "interfaces/ranges_setter.h"
@@ -12,14 +11,14 @@
 
 namespace plugin_support {
 
-// These refer to the list's own storage until the list changes.
+// Each returns a view of the list's storage, valid until the list changes.
 tagRANGE_ARRAY range_vector_to_array(const range_list& ranges);
 tagRESOURCE_ARRAY resource_vector_to_array(const std::vector<resource_handle>& resources);
 inline tagRANGE_ARRAY range_queue_to_array(const range_queue& queue) {
     return range_vector_to_array(queue.ranges());
 }
 
-// These take the ranges as they come.
+// Each copies the ranges as they are, without sorting or merging.
 void array_to_range_vector(tagRANGE_ARRAY array, range_list& out);
 inline void array_to_range_queue(tagRANGE_ARRAY array, range_queue& out) {
     array_to_range_vector(array, out.ranges());

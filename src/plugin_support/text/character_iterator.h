@@ -1,4 +1,4 @@
-// Narrow texts, character by character, so that no character of several bytes is ever split.
+// Iterating over narrow strings by character, so that a multi-byte character is never split.
 #pragma once
 
 #include <array>
@@ -7,7 +7,7 @@
 
 namespace plugin_support {
 
-// Begins with `reset`. Iterators refer to the text that they were made for. What cannot be converted throws a
+// The iterator interface; call reset() first. An iterator does not own its text. A failed conversion throws
 // std::runtime_error.
 class character_iterator {
 public:
@@ -15,20 +15,21 @@ public:
 
     virtual bool is_valid() const = 0;
     virtual int reset() = 0; // returns the number of characters
-    virtual int next() = 0;  // passes a character and returns its length in bytes
+    virtual int next() = 0;  // advances by one character and returns its length in bytes
     virtual bool at_end() const = 0;
     virtual int count() const = 0;
     // Writes the whole text in the ANSI code page and returns its length.
     virtual int to_ansi(char* buffer, int size) const = 0;
 };
 
-// Ends at a zero byte. Only the shape of the characters is looked at: a lead byte tells how many follow.
+// Iterates over UTF-8 up to a NUL. It checks only the structure: a lead byte gives the number of bytes that
+// follow.
 class utf_8_decoder : public character_iterator {
 public:
     utf_8_decoder(const char* data, int length) : text_(data, static_cast<std::size_t>(length)) {}
 
     bool is_valid() const override;
-    int reset() override; // throws when the text is not valid
+    int reset() override; // throws if the text is not valid
     int next() override;
     bool at_end() const override;
     int count() const override;
@@ -41,7 +42,7 @@ private:
     int total_ = 0;
 };
 
-// A text of up to 1024 characters in any code page. Characters are counted in UTF-16 units.
+// Iterates over a text of up to 1024 characters in any code page. Characters are counted in UTF-16 units.
 class common_char_iterator : public character_iterator {
 public:
     common_char_iterator(std::uint32_t code_page, const char* data, int length);

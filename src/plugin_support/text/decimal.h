@@ -1,4 +1,4 @@
-// Numbers as decimal text, and back.
+// Converting numbers to and from decimal text.
 #pragma once
 
 #include <cstdint>
@@ -31,22 +31,22 @@ inline std::string uint64_to_string(std::uint64_t value) {
     return std::to_string(value);
 }
 
-// The number that the text begins with, after white space: 0 when there is none, the nearest value when it is
-// out of range.
+// Each parses the number at the start of the text, after white space. Returns 0 if there is none, and clamps
+// a value that is out of range.
 std::int32_t string_to_long(const std::string& text);
 std::int64_t string_to_int64(const std::string& text);
 
-// The number that the whole text is. Anything else throws a std::exception that quotes the text.
+// Each parses the whole text as a number, or throws a std::exception that quotes the text.
 //
-// Up to 32 bits, white space and one sign may stand in front; a minus sign turns an unsigned value round, so
-// that "-1" is the largest one.
+// Up to 32 bits, leading white space and one sign are allowed; a minus sign wraps an unsigned value, so "-1"
+// is the maximum.
 std::int8_t string_to_int8_checked(const std::string& text);
 std::int16_t string_to_int16_checked(const std::string& text);
 std::int32_t string_to_int32_checked(const std::string& text);
 std::uint8_t string_to_uint8_checked(const std::string& text);
 std::uint16_t string_to_uint16_checked(const std::string& text);
 std::uint32_t string_to_uint32_checked(const std::string& text);
-// With 64 bits, only blanks and, for the signed form, a minus sign may stand in front.
+// The 64-bit variants allow only leading blanks and, for the signed one, a minus sign.
 std::int64_t string_to_int64_checked(const std::string& text);
 std::uint64_t string_to_uint64_checked(const std::string& text);
 

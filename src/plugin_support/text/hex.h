@@ -1,4 +1,4 @@
-// Bytes as hexadecimal text, and back. Digits are upper case where nothing else is said.
+// Converting bytes to and from hexadecimal text. Digits are upper case unless stated otherwise.
 #pragma once
 
 #include <cstddef>
@@ -11,40 +11,41 @@ namespace plugin_support {
 std::string byte_to_hex(std::uint8_t byte);
 std::string bytes_to_hex(const void* bytes, std::size_t count);
 void hex_string(const void* bytes, std::size_t count, std::string& out);
-// For logs: lines of ten bytes, each followed by "-".
+// Formats bytes for logs: ten to a line, each followed by "-".
 void hex_dump(const void* bytes, std::size_t count, std::string& out);
 
-// Two digits for each byte, without a NUL behind them.
+// Writes two digits for each byte, without a terminating NUL.
 void bytes_to_hex_chars(const void* bytes, std::size_t count, char* out);
-// False, with nothing written, when there are no bytes or no room for all of them.
+// Writes the digits into a buffer. Returns false, writing nothing, if `count` is 0 or the buffer is too
+// small.
 bool bytes_to_hex_buffer(const void* bytes, std::size_t count, char* out, std::size_t out_size,
                          bool terminate);
 
-// Content ids and digests of 20 bytes.
+// Each formats a 20-byte content id or digest.
 std::string bytes20_to_hex_upper(const void* bytes);
 std::string bytes20_to_hex_lower(const void* bytes);
 std::string hash_string_to_hex(std::string_view hash); // empty for any other length
 
-// The most significant byte first.
+// Each formats a number with the most significant byte first.
 std::string uint32_to_hex_be(std::uint32_t value);
 std::string uint24_to_hex_be(std::uint32_t value);
 
 constexpr bool is_hex_digit(char c) {
     return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
 }
-constexpr std::uint8_t hex_digit_value(char c) { // 0 for what is no digit
+constexpr std::uint8_t hex_digit_value(char c) { // returns 0 for a non-digit
     if (!is_hex_digit(c)) return 0;
     return static_cast<std::uint8_t>(c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10);
 }
 
-// These take any character for a digit; what is none counts as 0.
+// Decodes 40 digits. This and the next two functions treat a non-digit as 0.
 void hex40_to_bytes20(const char* digits, std::uint8_t* out);
-// Bytes of value 0 are left out.
+// Both omit bytes of value 0 from the result.
 void hex_to_string(std::string_view digits, std::string& out);
 void hex_chars_to_string(const char* digits, std::size_t pairs, std::string& out);
 
-// False at the first character that is no digit, with the bytes before it written; false, with nothing
-// written, when the buffer is too small. An odd last digit is dropped.
+// Decodes the digits, ignoring an odd last one. Returns false at the first non-digit, with the bytes before
+// it written, and false with nothing written if the buffer is too small.
 bool hex_to_bytes(void* out, std::size_t out_size, std::string_view digits);
 
 } // namespace plugin_support

@@ -1,4 +1,4 @@
-// Texts compared without regard to the case of A to Z.
+// Case-insensitive search and comparison, for A to Z.
 #pragma once
 
 #include <cstddef>
@@ -6,7 +6,7 @@
 
 namespace plugin_support {
 
-// Where the needle begins for the first time, or npos.
+// Returns the position of the needle's first occurrence, or npos.
 std::size_t find_no_case(std::string_view text, std::string_view needle);
 std::size_t find_no_case_w(std::u16string_view text, std::u16string_view needle);
 

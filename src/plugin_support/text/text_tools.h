@@ -1,4 +1,4 @@
-// Small work on texts and on the lines of text protocols.
+// Helpers for strings and for the lines of text protocols.
 #pragma once
 
 #include "platform/text/text.h"
@@ -11,22 +11,22 @@
 
 namespace plugin_support {
 
-// Letter case is that of A to Z.
+// Case conversion covers A to Z only.
 std::string to_upper(std::string_view text);
 using platform::to_lower;
 
-// Whether some characters of the text take more than one byte.
+// Returns true if the text contains a multi-byte character.
 bool has_multibyte_chars(const void* bytes, std::uint32_t length);
 bool string_has_multibyte_chars(std::string_view text);
 
-// Cuts the text at every delimiter. Empty fields count, except behind the last delimiter.
+// Splits the text at every delimiter. Empty fields are kept, except after the last delimiter.
 void split_string(std::string_view text, char delimiter, std::vector<std::string>& out);
 
-// Finds the end of the first line: where the carriage return before a line feed stands.
+// Finds the first CR LF and stores the position of its CR. Returns false if there is none.
 bool find_crlf(const char* bytes, std::size_t length, std::size_t& position);
 
-// Takes "220 Ready" apart, the last line of an FTP server's reply. False for any other line, such as
-// "220-Welcome", which others follow.
+// Parses the last line of an FTP reply, such as "220 Ready". Returns false for any other line, such as the
+// continuation line "220-Welcome".
 bool parse_reply_line(const char* line, std::size_t length, int& code, std::string& text);
 
 } // namespace plugin_support

@@ -5,7 +5,7 @@
 
 namespace plugin_support {
 
-// Interfaces hand the types on by these numbers.
+// These numbers are passed through interfaces, so their values are fixed.
 enum proxy_types : std::int32_t { NO_PROXY = 0, SOCKS5_PROXY = 1, HTTP_PROXY = 2, FTP_PROXY = 3 };
 
 struct proxy_info {

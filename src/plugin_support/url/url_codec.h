@@ -1,4 +1,4 @@
-// Percent-escapes. Encoders leave those alone that a text has already, so that encoding twice does no harm.
+// Percent-encoding. The encoders keep existing escapes, so encoding twice is harmless.
 #pragma once
 
 #include <cstdint>
@@ -20,10 +20,10 @@ std::string url_normalize_path(std::string_view text); // decodes all but reserv
 std::string url_encode_keep_escapes(std::string_view text);
 std::string url_encode_reserved(std::string_view text); // escapes reserved characters, too
 
-// Escapes every character that takes several bytes in the code page, too. A text that is not of that code
-// page comes back unchanged.
+// Encodes the text, also escaping every multi-byte character of the code page. Returns the text unchanged if
+// it is not valid in that code page.
 std::string url_encode(const std::string& text, std::uint32_t code_page);
-std::string url_encode_detected(const std::string& text); // in the code page that the text seems to have
+std::string url_encode_detected(const std::string& text); // in the detected code page
 std::string url_encode_utf8(const std::string& text);     // as UTF-8, from any code page
 inline std::string url_encode_ansi(const std::string& text) {
     return url_encode_utf8(text);

@@ -5,8 +5,8 @@
 
 namespace plugin_support {
 
-// The name that a download of the URL gets on disk, in UTF-8 and without anything that no name may hold:
-// "index.html" when the URL has none.
+// Returns the local file name for a download of the URL, in UTF-8 and without characters that file names
+// forbid; "index.html" if the URL has no file name.
 std::string get_file_name_from_url(std::string_view url);
 
 } // namespace plugin_support

@@ -7,12 +7,12 @@
 
 namespace plugin_support {
 
-// Bytes to read piece by piece, in a block of fixed size.
+// A fixed-capacity buffer that is filled at once and read sequentially.
 class block_buffer {
 public:
     explicit block_buffer(std::size_t capacity) : data_(new char[capacity]), capacity_(capacity) {}
 
-    // Replaces the contents, to be read from the start. False, and nothing changes, for more than fits.
+    // Replaces the contents and rewinds. Returns false, changing nothing, if they exceed the capacity.
     bool assign(const void* bytes, std::size_t length) {
         if (length > capacity_) return false;
         if (length != 0) std::memcpy(data_.get(), bytes, length);
@@ -23,7 +23,7 @@ public:
 
     bool has_unread() const { return position_ != length_; }
 
-    // Returns how many bytes it copied: fewer than asked for at the end.
+    // Copies the next bytes and returns their number, which is less than `length` at the end.
     std::size_t read(void* to, std::size_t length) {
         length = std::min(length, length_ - position_);
         if (length != 0) std::memcpy(to, data_.get() + position_, length);

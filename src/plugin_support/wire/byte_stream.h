@@ -1,4 +1,4 @@
-// The fields of commands on their way to servers and back.
+// Serializing the fields of commands to and from servers.
 #pragma once
 
 #include <algorithm>
@@ -14,7 +14,7 @@
 
 namespace plugin_support {
 
-// What the codecs of commands throw. Callers tell failures apart by their texts.
+// Thrown by command codecs. Callers distinguish failures by the exception's text.
 class p2p_cmd_exception : public std::runtime_error {
 public:
     using std::runtime_error::runtime_error;
@@ -36,8 +36,7 @@ public:
     using p2p_cmd_exception::p2p_cmd_exception;
 };
 
-// Numbers lie in memory with their least significant byte first; on most wires the most significant one
-// leads. Serves both ways.
+// Swaps between host order (little-endian) and network order (big-endian), in either direction.
 static_assert(std::endian::native == std::endian::little);
 template <std::integral T>
 constexpr T network_order(T value) {
@@ -52,16 +51,16 @@ constexpr std::uint64_t ntoh64(std::uint64_t value) {
     return network_order(value);
 }
 
-// Writes to or reads from a buffer of the caller's, from its start and never past its end: whatever does not
-// fit throws. A number that fails has moved nothing; a text that fails has moved its length.
+// Reads or writes a caller's buffer sequentially, and throws rather than pass its end. A failed number leaves
+// the cursor unchanged; a failed string leaves it after the length prefix.
 //
-// Numbers are copied as they lie in memory, so the caller sees to their byte order. Texts and ids carry their
-// length in 32 bits.
+// Numbers are copied in host byte order, so the caller converts them. Strings and ids have a 32-bit length
+// prefix.
 class byte_stream {
 public:
     byte_stream(void* buffer, std::size_t length)
         : cursor_(static_cast<std::uint8_t*>(buffer)), left_(length) {}
-    byte_stream(const void* buffer, std::size_t length) // to be read only
+    byte_stream(const void* buffer, std::size_t length) // read-only
         : byte_stream(const_cast<void*>(buffer), length) {
         writable_ = false;
     }
@@ -71,8 +70,8 @@ public:
     void write_u32(std::uint32_t value) { write_bytes(&value, sizeof value); }
     void write_u64(std::uint64_t value) { write_bytes(&value, sizeof value); }
     void write_bytes(const void* bytes, std::size_t count);
-    void write_string(std::string_view text);            // the length in network order
-    void write_string_host_order(std::string_view text); // the length as it lies in memory
+    void write_string(std::string_view text);            // length prefix in network byte order
+    void write_string_host_order(std::string_view text); // length prefix in host byte order
     void write_cid(std::span<const std::uint8_t, 20> id);
 
     std::uint8_t read_u8() { return read_number<std::uint8_t>(); }
@@ -82,7 +81,7 @@ public:
     void read_bytes(void* bytes, std::size_t count);
     std::string read_string();
     std::string read_string_host_order();
-    void read_cid(std::span<std::uint8_t, 20> id); // zeros for what the wire leaves out
+    void read_cid(std::span<std::uint8_t, 20> id); // zero-pads a shorter id
     void skip(std::size_t count);                  // not counted as read or written
 
     const std::uint8_t* cursor() const { return cursor_; }
