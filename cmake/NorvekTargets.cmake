@@ -22,7 +22,7 @@ set(NORVEK_SANITIZE "" CACHE STRING "Sanitizers to build with, as for -fsanitize
 
 # Inline functions, templates and typeinfo would otherwise be merged between libraries, and one library's
 # statics would serve another.
-add_compile_options(-fvisibility=hidden -fvisibility-inlines-hidden -fno-gnu-unique)
+add_compile_options(-fvisibility=hidden -fvisibility-inlines-hidden)
 # Assertions name source files as the project knows them. ccache makes their paths relative to the build.
 cmake_path(RELATIVE_PATH CMAKE_SOURCE_DIR BASE_DIRECTORY ${CMAKE_BINARY_DIR} OUTPUT_VARIABLE from_build)
 add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=${from_build}/=)
