@@ -41,7 +41,7 @@ private:
 };
 
 TEST(process_heap, every_operator_comes_from_the_pool) {
-    if (!pool_serves_new) GTEST_SKIP();
+    if (!pool_serves_new) GTEST_SKIP() << "the sanitizer brings its own heap";
     for (const char* name : {"_Znwm", "_Znam", "_ZnwmSt11align_val_t", "_ZnamSt11align_val_t", "_ZdlPv",
                              "_ZdaPv", "_ZdlPvm", "_ZdaPvm", "_ZdlPvSt11align_val_t", "_ZdaPvSt11align_val_t",
                              "_ZdlPvmSt11align_val_t", "_ZdaPvmSt11align_val_t"}) {
@@ -87,7 +87,7 @@ TEST(process_heap, new_aligns_as_asked) {
 }
 
 TEST(process_heap, new_reports_that_memory_ran_out) {
-    if (!pool_serves_new) GTEST_SKIP();
+    if (!pool_serves_new) GTEST_SKIP() << "the sanitizer brings its own heap";
     static int asked;
     asked = 0;
     const std::new_handler before = std::set_new_handler([] {

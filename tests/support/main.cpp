@@ -1,5 +1,6 @@
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <string>
 
@@ -26,6 +27,17 @@ private:
     std::string path_;
 };
 
+// Appends "test: reason" to the file named by NORVEK_SKIP_LOG for each skipped test; ./test sums them up.
+class skip_logger : public testing::EmptyTestEventListener {
+    void OnTestEnd(const testing::TestInfo& test) override {
+        const char* const log = std::getenv("NORVEK_SKIP_LOG");
+        const testing::TestResult& result = *test.result();
+        if (!log || !result.Skipped()) return;
+        std::ofstream(log, std::ios::app) << test.test_suite_name() << '.' << test.name() << ": "
+                                          << result.GetTestPartResult(0).message() << '\n';
+    }
+};
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -33,5 +45,6 @@ int main(int argc, char** argv) {
     testing::InitGoogleMock(&argc, argv);
     // A child that tests a failed assertion starts afresh: threads do not survive a fork.
     testing::GTEST_FLAG(death_test_style) = "threadsafe";
+    testing::UnitTest::GetInstance()->listeners().Append(new skip_logger);
     return RUN_ALL_TESTS();
 }
