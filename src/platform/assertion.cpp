@@ -16,10 +16,10 @@ crash_filter set_crash_filter(crash_filter filter) {
 }
 
 void fail(std::string_view text) {
-    // Not on the heap, which may be what is broken or used up.
+    // On the stack, because the heap may be corrupt or exhausted.
     char terminated[2048];
     terminated[text.copy(terminated, sizeof terminated - 1)] = '\0';
-    // Taken out first: a filter that fails an assertion itself must not be called again.
+    // Uninstall the filter first, so that it is not called again if it fails an assertion itself.
     if (const crash_filter filter = installed_filter.exchange(nullptr)) filter(terminated);
     std::fprintf(stderr, "%s\n", terminated);
     std::abort();

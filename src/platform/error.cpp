@@ -37,7 +37,7 @@ std::uint32_t file_error(int errno_value) {
     case ENODEV:
     case ENXIO:
     case ENOMEDIUM: return device_not_ready;
-    case EAGAIN: // somebody else's lock
+    case EAGAIN: // locked by another process
     case EBUSY:
     case ETXTBSY: return sharing_violation;
     case ENOSYS:
@@ -97,7 +97,7 @@ std::uint32_t socket_error(int errno_value) {
     case ECONNABORTED:
     case EPROTO: return socket_connection_aborted;
     case ECONNRESET:
-    case EPIPE: return socket_connection_reset; // a send to a peer that has gone
+    case EPIPE: return socket_connection_reset; // a send after the peer has closed
     case ENOBUFS:
     case ENOMEM: return socket_no_buffers;
     case EISCONN: return socket_already_connected;

@@ -20,7 +20,7 @@ namespace platform {
 namespace {
 
 bool matches(std::string_view pattern, std::string_view name) {
-    // Where the last `*` stood, and how much of the name it has taken so far.
+    // For backtracking: the position of the last `*`, and how far into the name it matches so far.
     std::size_t star = pattern.npos, taken = 0;
     std::size_t p = 0, n = 0;
     while (n < name.size()) {
@@ -43,8 +43,8 @@ bool matches(std::string_view pattern, std::string_view name) {
     return pattern.find_first_not_of('*', p) == pattern.npos;
 }
 
-// What is known without a look at the entry itself, which some file systems refuse: a name must not vanish
-// from a listing because of that.
+// Returns what the entry's type alone reveals. Some file systems refuse to stat an entry, and its name must
+// still appear in the listing.
 file_info info_from_type(std::uint8_t type) {
     file_info info;
     info.attributes = type == DT_DIR   ? attribute_directory
@@ -62,7 +62,7 @@ std::uint32_t remove_name(int folder, const char* name, int flags = 0) {
                         [&] { return unlinkat(folder, name, flags) == 0 ? no_error : file_error(errno); });
 }
 
-// Deletes a tree as far as it can be deleted, and remembers the first thing that stood in the way.
+// Deletes as much of a tree as possible, and records the first error.
 class tree_deletion {
 public:
     explicit tree_deletion(dev_t device) : device_(device) {}
@@ -76,13 +76,14 @@ public:
         const std::uint32_t closed = folder ? no_error : file_error(errno);
         if (folder) remove_content(folder.get());
         --depth_;
-        // directory_not_empty when something had to stay. An empty folder may go without having been opened.
+        // Fails with directory_not_empty if something was kept. An empty folder can be removed even if it
+        // could not be opened.
         const std::uint32_t reason = remove_name(parent, name, AT_REMOVEDIR);
         if (reason != no_error) note(closed != no_error ? closed : reason);
     }
 
 private:
-    static constexpr int max_depth = 16'384; // no path has more names
+    static constexpr int max_depth = 16'384; // no path has more components
 
     void remove_content(int folder) {
         struct stat status {};
@@ -105,7 +106,7 @@ private:
     }
 
     void note(std::uint32_t reason) {
-        // What has gone already is fine.
+        // An entry that is already gone is not an error.
         if (failure_ == no_error && reason != file_not_found) failure_ = reason;
     }
 
@@ -114,7 +115,7 @@ private:
     std::uint32_t failure_ = no_error;
 };
 
-// 0 when the folder was made.
+// Creates a folder. Returns 0 or an error code.
 std::uint32_t make_folder(std::string_view path, folder_access access) {
     const auto place = locate(path);
     if (!place) return last_error();
@@ -147,14 +148,14 @@ std::optional<directory_listing> list_directory(std::string_view folder, std::st
         if (!all && !matches(pattern, name)) return;
         if (const auto info = read_file_info(opened.get(), name.data()))
             listing.entries_.push_back({name, *info});
-        else if (errno != ENOENT) // else it was deleted just now
+        else if (errno != ENOENT) // ENOENT: deleted since it was listed
             listing.entries_.push_back({name, info_from_type(type), false});
     };
     listing.entries_.reserve(all ? names.entries.size() + 2 : 0);
     add(".", DT_DIR);
     add("..", DT_DIR);
     for (const auto& entry : names.entries) add(names.name(entry), entry.type);
-    listing.names_ = std::move(names.text); // the entries' names stay where they are
+    listing.names_ = std::move(names.text); // the move keeps the entries' views valid
     listing.complete_ = names.complete;
     if (listing.entries_.empty()) {
         report(file_not_found);
@@ -172,7 +173,7 @@ bool create_directory_tree(std::string_view path, folder_access access) {
     const auto full = full_path(path);
     if (!full) return false;
 
-    // Back to the first folder that is there or can be made, and then forward again.
+    // Walk up to the first folder that exists or can be created, then create the rest downwards.
     const std::size_t root = std::string_view("C:\\").size();
     std::size_t end = full->size();
     std::uint32_t reason;
@@ -197,7 +198,7 @@ bool remove_directory(std::string_view path) {
 bool delete_tree(std::string_view path) {
     const auto full = full_path(path);
     if (!full) return false;
-    if (full->ends_with('\\')) return report(access_denied); // nobody means a whole drive
+    if (full->ends_with('\\')) return report(access_denied); // never delete a whole drive
     const auto place = locate(*full);
     if (!place) return false;
     if (!place->exists()) return report(file_not_found);

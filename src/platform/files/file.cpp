@@ -18,7 +18,8 @@ bool empties_file(std::uint32_t disposition) {
     return disposition == create_always || disposition == truncate_existing;
 }
 
-// Pipes and devices could hang whoever reads them.
+// Returns access_denied unless the file is regular or a permitted folder: reading a pipe or device could
+// hang.
 std::uint32_t check_kind(int file, const open_options& how) {
     struct stat status;
     if (fstat(file, &status) != 0) return file_error(errno);
@@ -37,11 +38,11 @@ std::uint32_t open_at(const native_place& place, const open_options& how, file_o
     const bool makes = !place.exists();
     if (makes && !makes_file(how.disposition)) return file_not_found;
     if (!makes && how.disposition == create_new) return file_exists;
-    // Whatever it is, opening it must not hang.
+    // O_NONBLOCK, because opening a pipe or device must not hang.
     int flags = access_mode(how.access) | O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
     if (makes) flags |= O_CREAT | O_EXCL;
     if (how.flags & flag_open_directories && S_ISDIR(place.status().stx_mode)) {
-        // Linux opens no folder for writing, but it can tell whether one may write there.
+        // Linux cannot open a folder for writing, so check the write permission instead.
         if (how.access & any_write_access && faccessat(place.folder(), place.name(), W_OK, AT_EACCESS) != 0)
             return file_error(errno);
         flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
@@ -50,21 +51,21 @@ std::uint32_t open_at(const native_place& place, const open_options& how, file_o
     if (!file) return file_error(errno);
     if (const std::uint32_t error = check_kind(file.get(), how)) return error;
     if (const std::uint32_t error = opened.open(std::move(file), how)) return error;
-    // Until the file was in the table of open files, others could delete, move or replace it.
+    // Until it was in the share table, the file could have been deleted, moved or replaced.
     if (!leads_to(opened.descriptor(), place.folder(), place.name())) return file_not_found;
-    // Only now is it certain that nobody minds.
+    // Truncate only now that the share modes have been checked.
     return !makes && empties_file(how.disposition) ? opened.resize(0) : no_error;
 }
 
 opened_file open_path(std::string_view path, open_options how) {
     if (empties_file(how.disposition)) how.access |= access_write_data;
-    for (int tries = 100;; --tries) { // others may make and delete the file all the time
+    for (int tries = 100;; --tries) { // others may keep creating and deleting the file
         auto place = locate(path);
         if (!place) return {};
         auto file = std::make_shared<file_object>();
         const std::uint32_t error = open_at(*place, how, *file);
         if (error == no_error) return {std::move(file), std::move(place)};
-        // The look and the opening may have met different files, or one of them none.
+        // The file may have been created or deleted between the look-up and the open.
         const bool lost_race = error == file_exists      ? !place->exists()
                                : error == file_not_found ? place->exists() || makes_file(how.disposition)
                                                          : false;

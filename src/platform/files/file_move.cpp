@@ -20,8 +20,8 @@ std::uint32_t unlink(entry_name file) {
     return change_names({file}, [&] { return result_of(unlinkat(file.folder, file.name, 0)); });
 }
 
-// Deletes a file that is still the one that was looked at, and as it was then. Many programs save by putting
-// a new file in the place of the old one.
+// Deletes a file only if its identity, size and write time still match `then`; otherwise returns
+// sharing_violation. Many programs save by replacing the file with a new one.
 std::uint32_t unlink_unchanged(entry_name file, const struct stat& then) {
     return change_names({file}, [&]() -> std::uint32_t {
         struct stat now;
@@ -33,7 +33,7 @@ std::uint32_t unlink_unchanged(entry_name file, const struct stat& then) {
     });
 }
 
-// 0 when there is nothing of that name.
+// Returns the entry's mode, or 0 if it does not exist.
 mode_t mode_of(entry_name entry) {
     struct stat status;
     return fstatat(entry.folder, entry.name, &status, AT_SYMLINK_NOFOLLOW) == 0 ? status.st_mode : 0;
@@ -43,7 +43,7 @@ bool is_directory(entry_name entry) {
     return S_ISDIR(mode_of(entry));
 }
 
-// Whether `from` is the file `to` under another name, or a link to it.
+// Returns true if `from` is another name of the file `to`, or a link to it.
 bool lead_to_one_file(entry_name from, entry_name to) {
     struct stat file, target;
     return fstatat(from.folder, from.name, &file, 0) == 0 &&
@@ -53,8 +53,8 @@ bool lead_to_one_file(entry_name from, entry_name to) {
 std::uint32_t rename(entry_name from, entry_name to, if_exists existing) {
     return change_names({from, to}, [&]() -> std::uint32_t {
         if (renameat2(from.folder, from.name, to.folder, to.name, RENAME_NOREPLACE) == 0) return no_error;
-        // A file system that does not know the flag says EINVAL. A second name takes no other's place either,
-        // but folders have none, and some file systems give none to files.
+        // EINVAL: the file system does not support the flag. Creating a hard link never replaces a file
+        // either, but is impossible for folders and on some file systems.
         if (errno == EINVAL) {
             if (linkat(from.folder, from.name, to.folder, to.name, 0) == 0) {
                 const std::uint32_t error = result_of(unlinkat(from.folder, from.name, 0));
@@ -73,8 +73,8 @@ std::uint32_t rename(entry_name from, entry_name to, if_exists existing) {
     });
 }
 
-// Calls make(place) for a copy that gets the target's name only when it is whole. `replaced` tells whether it
-// took the place of another file.
+// Calls make(place) to create a copy under a temporary name, then renames it to the target. Sets `replaced`
+// if that replaced another file.
 template <class Make>
 std::uint32_t copy_to(const native_place& target, if_exists existing, bool& replaced, Make make) {
     const entry_name place{target.folder(), target.name()};
@@ -91,7 +91,7 @@ std::uint32_t copy_to(const native_place& target, if_exists existing, bool& repl
     return error;
 }
 
-// A power cut must not find the file gone from its old place and not yet in the new one.
+// Flushes the folder that holds the new name, so that a power cut cannot leave the file in neither place.
 std::uint32_t flush_name(const native_place& place) {
     const unique_descriptor folder = place.open_above(O_RDONLY);
     if (!folder) return file_error(errno);
@@ -104,7 +104,7 @@ std::uint32_t move_to_volume(const native_place& from, const native_place& to, i
     const bool is_link = S_ISLNK(from.status().stx_mode);
     struct stat old, made;
     if (fstatat(old_entry.folder, old_entry.name, &old, AT_SYMLINK_NOFOLLOW) != 0) return file_error(errno);
-    file_object source; // open until the end, so that nobody writes meanwhile
+    file_object source; // kept open to the end, to block writers
     const open_options deny_write{.access = access_read, .share = share_read | share_delete};
     if (!is_link)
         if (const std::uint32_t error = open_at(from, deny_write, source)) return error;
@@ -119,10 +119,10 @@ std::uint32_t move_to_volume(const native_place& from, const native_place& to, i
     std::uint32_t error = flush_name(to);
     if (error == no_error) {
         error = unlink_unchanged(old_entry, old);
-        // Somebody else has deleted or moved the old file: ours may be the only one left.
+        // The source was deleted or moved meanwhile: keep our copy, which may be the only one left.
         if (error == file_not_found) return no_error;
     }
-    // What we replaced may have been the same file, moved by another process.
+    // Keep the copy if it replaced a file: that may have been the same file, moved by another process.
     if (error != no_error && !replaced) unlink_unchanged({to.folder(), to.name()}, made);
     return error;
 }
@@ -141,8 +141,8 @@ bool move_file(std::string_view from, std::string_view to, if_exists target) {
     const entry_name new_entry{new_place->folder(),
                                renames_itself ? new_place->written_name() : new_place->name()};
     if (renames_itself && last_name(old_entry.name) == last_name(new_entry.name)) return true;
-    // Of two names of one file the kernel would keep both, and say that it has moved it. A link in the place
-    // of its own file would lead to itself, and the file would be lost.
+    // Given two hard links of one file, the kernel would keep both and report success. A symbolic link that
+    // replaced its own target would point to itself, and the file would be lost.
     if (!renames_itself && target == if_exists::replace && lead_to_one_file(old_entry, new_entry))
         return report(sharing_violation);
     std::uint32_t error = rename(old_entry, new_entry, target);

@@ -14,7 +14,7 @@
 namespace platform {
 namespace {
 
-// Copies a tree up to the first thing that cannot be copied.
+// Copies a tree, stopping at the first error.
 class tree_copy {
 public:
     std::uint32_t copy(entry_name from, entry_name to) {
@@ -33,11 +33,11 @@ public:
     }
 
 private:
-    static constexpr int max_depth = 16'384; // no path has more names
+    static constexpr int max_depth = 16'384; // no path has more components
 
     std::uint32_t copy_folder(int from, const struct stat& status, entry_name to) {
         if (id_of(status) == made_)
-            return invalid_parameter; // the copy lies in its source, and would never end
+            return invalid_parameter; // the target is inside the source: endless recursion
         if (depth_ == max_depth) return name_too_long;
         if (mkdirat(to.folder, to.name, (status.st_mode & 0777) | S_IRWXU) != 0) return file_error(errno);
         const unique_descriptor made(
@@ -59,7 +59,7 @@ private:
     }
 
     int depth_ = 0;
-    file_id made_{}; // the copy's first folder
+    file_id made_{}; // the root folder of the copy
 };
 
 } // namespace

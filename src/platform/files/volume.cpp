@@ -10,12 +10,12 @@
 namespace platform {
 namespace {
 
-// The kernel has one name for all of them; the number of clusters tells them apart.
+// Returns the FAT variant by its cluster count; the kernel has one name for all of them.
 std::string_view fat_name(std::uint64_t clusters) {
     return clusters < 4085 ? "FAT12" : clusters < 65525 ? "FAT16" : "FAT32";
 }
 
-// The name in the spelling that the system compares with, or as Linux has it.
+// Returns the file system's name as the system spells it, or else the Linux name.
 std::string spelled(const std::string& type, std::uint64_t blocks) {
     if (type == "vfat" || type == "msdos") return std::string(fat_name(blocks));
     if (type == "ntfs" || type == "ntfs3") return "NTFS";
@@ -23,8 +23,8 @@ std::string spelled(const std::string& type, std::uint64_t blocks) {
     return type;
 }
 
-// The type of a mounted file system, from a line such as
-// "36 35 98:0 /root /mnt rw,noatime master:1 - ext4 /dev/sda1 rw".
+// Returns the type of a mounted file system, from a line such as "36 35 98:0 /root /mnt rw,noatime master:1 -
+// ext4 /dev/sda1 rw".
 std::string type_of_mount(std::uint64_t mount) {
     std::ifstream mounts("/proc/self/mountinfo");
     for (std::string line; std::getline(mounts, line);) {
@@ -35,7 +35,7 @@ std::string type_of_mount(std::uint64_t mount) {
     return {};
 }
 
-// The file itself, or else the folder above it: also for a link that leads nowhere.
+// Opens the file itself or, failing that (as for a dangling link), its parent folder.
 unique_descriptor open_nearest(const native_place& place, int access = O_PATH) {
     const int flags = access | O_NONBLOCK | O_CLOEXEC;
     unique_descriptor opened;

@@ -1,4 +1,4 @@
-// What the kernel knows an open file, socket, event or timer by. For this layer's own sources only.
+// File descriptors. Private to the platform layer.
 #pragma once
 
 #include <unistd.h>
@@ -6,7 +6,7 @@
 
 namespace platform {
 
-// A descriptor that is closed at the end of its life.
+// Owns a descriptor and closes it on destruction.
 class unique_descriptor {
 public:
     unique_descriptor() = default;

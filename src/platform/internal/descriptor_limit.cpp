@@ -3,12 +3,12 @@
 namespace platform {
 namespace {
 
-// A system of many sockets soon meets the soft limit, which is there for programs that still use select().
+// Raises the soft limit on descriptors, which many sockets soon reach and which only protects select().
 [[gnu::constructor]] void raise_descriptor_limit() {
     rlimit limit;
     if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
     limit.rlim_cur = limit.rlim_max;
-    ::setrlimit(RLIMIT_NOFILE, &limit); // else the old limit serves
+    ::setrlimit(RLIMIT_NOFILE, &limit); // on failure the old limit stays
 }
 
 } // namespace

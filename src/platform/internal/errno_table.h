@@ -1,4 +1,4 @@
-// The one place where errno turns into the system's error numbers. For this layer's own sources only.
+// The only translation from errno to the system's error codes. Private to the platform layer.
 #pragma once
 
 #include <cstdint>
@@ -8,10 +8,10 @@ namespace platform {
 std::uint32_t file_error(int errno_value);
 std::uint32_t socket_error(int errno_value);
 
-// Leaves the number for the current errno in last_error() and returns false.
+// Sets last_error() from the current errno and returns false.
 bool fail_with_file_error();
 
-// Leaves the reason in last_error() and returns whether there was none.
+// Returns true for no_error; otherwise sets last_error() and returns false.
 bool report(std::uint32_t error);
 
 } // namespace platform

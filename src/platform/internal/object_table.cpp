@@ -10,11 +10,11 @@
 namespace platform {
 namespace {
 
-// Serves one object after the other, each under an id of its own. It has a cache line and a lock to itself,
-// so look-ups of different objects never meet.
+// Holds one object at a time, each under a new id. It has its own cache line and lock, so look-ups of
+// different objects never contend.
 struct alignas(64) slot {
     std::mutex lock;
-    std::int64_t id = 0; // the slot's number in the low bits, above them how many objects it has served
+    std::int64_t id = 0; // the slot's index in the low bits, a generation count above them
     std::shared_ptr<object> served;
 };
 
@@ -62,7 +62,7 @@ private:
         const slot_place place = place_of(made_);
         if (place.offset == 0) {
             const std::size_t length = first_block << place.block;
-            numbers_.reserve(made_ + length); // so that giving one back never fails
+            numbers_.reserve(made_ + length); // so that release() never allocates
             auto* const block = new slot[length];
             for (std::size_t i = 0; i < length; ++i) block[i].id = static_cast<std::int64_t>(made_ + i);
             blocks[place.block].store(block, std::memory_order_release);
@@ -75,7 +75,7 @@ private:
     std::size_t made_ = 0;
 };
 
-// Never destroyed, like the slots: threads may still close their handles while the process ends.
+// Never destroyed, like the slots: threads may still close handles while the process exits.
 free_slots& unused() {
     static free_slots& slots = *new free_slots;
     return slots;

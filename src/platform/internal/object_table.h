@@ -1,4 +1,4 @@
-// What stands behind the handles. For this layer's own sources only.
+// The table that maps handles to objects. Private to the platform layer.
 #pragma once
 
 #include "platform/error.h"
@@ -12,12 +12,12 @@ namespace platform {
 
 class waitable;
 
-// An open object. Whoever works with one holds a reference to it, so closing only takes its id back.
+// An object behind a handle. Its users hold references to it, so closing only invalidates the id.
 class object {
 public:
     virtual ~object() = default;
 
-    // Called once, when its id has been taken back: ends what is still under way.
+    // Called once, after the id has been invalidated, to abort pending work.
     virtual void on_close() {}
 
     virtual waitable* as_waitable() { return nullptr; }
@@ -30,19 +30,19 @@ public:
 
     virtual int descriptor() const = 0;
 
-    // By default, whether the descriptor is readable.
+    // Returns true if the object is signalled; by default, if the descriptor is readable.
     virtual bool is_signalled() const;
 
-    // The same, asked by a waiter that it may let through. An event that resets itself, or a timer, is
-    // cleared by it, so of several waiters only one gets true.
+    // Consumes the signal for a waiter and returns true if there was one. This clears an auto-reset event or
+    // a timer, so only one of several waiters gets true.
     virtual bool take_signal() { return is_signalled(); }
 };
 
 handle add_object(std::shared_ptr<object> made);
 std::shared_ptr<object> find_object(handle id);
 
-// The object as a T, or null. A dynamic_cast costs more than all the rest of a look-up, so it is only the
-// last resort: give a class that has handles a final type.
+// Returns the object as a T, or null. A dynamic_cast costs more than the rest of a look-up, so it is the last
+// resort: declare classes that have handles final.
 template <class T>
 T* as(object& found) {
     if constexpr (std::is_same_v<T, waitable>)
@@ -53,7 +53,7 @@ T* as(object& found) {
         return dynamic_cast<T*>(&found);
 }
 
-// The object behind an id, or null (with invalid_handle as the last error) when there is none of this type.
+// Returns the object with this id, or null with invalid_handle if there is none of this type.
 template <class T>
 std::shared_ptr<T> find(handle id) {
     if (std::shared_ptr<object> found = find_object(id))

@@ -16,12 +16,12 @@ using resolve_function = std::function<std::vector<std::string>(const std::strin
 std::vector<std::string> ask_system(const std::string& host) {
     addrinfo wanted{};
     wanted.ai_family = AF_INET;
-    wanted.ai_socktype = SOCK_STREAM; // or each address would come once for every kind of socket
+    wanted.ai_socktype = SOCK_STREAM; // otherwise each address is returned once per socket type
     addrinfo* first = nullptr;
     if (::getaddrinfo(host.c_str(), nullptr, &wanted, &first) != 0) return {};
     const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> list(first, ::freeaddrinfo);
 
-    // The answer repeats an address when the hosts file has an IPv6 line for the name, too.
+    // The result repeats an address if the hosts file also has an IPv6 line for the name.
     std::vector<std::string> addresses;
     for (const addrinfo* entry = first; entry; entry = entry->ai_next) {
         char text[INET_ADDRSTRLEN];
@@ -44,14 +44,14 @@ resolve_function current_resolve_function() {
 
 struct host_lookup::outcome {
     std::atomic<bool> has_ended{false};
-    std::vector<std::string> addresses; // stays as it is from then on
+    std::vector<std::string> addresses; // constant once has_ended is set
 };
 
 host_lookup::host_lookup(const std::string& host, handle event) : outcome_(std::make_shared<outcome>()) {
     const auto body = [host, event, outcome = outcome_, resolve = current_resolve_function()] {
         outcome->addresses = resolve(host);
         outcome->has_ended = true;
-        set_event(event); // when it was closed, nobody waits for this any more
+        set_event(event); // fails harmlessly if the event was closed
     };
     if (start_thread(body)) return;
     outcome_->has_ended = true;

@@ -26,7 +26,8 @@ namespace {
 
 using hardware_address = std::array<std::uint8_t, 6>;
 
-// Wireless adapters often show a made-up address; the one they were built with stays.
+// Returns the adapter's permanent MAC address, or `shown` if it has none. Wireless adapters often use a
+// random one.
 hardware_address built_in_address(const std::string& name, const hardware_address& shown) {
     alignas(ethtool_perm_addr) std::array<char, sizeof(ethtool_perm_addr) + sizeof(hardware_address)>
         buffer{};
@@ -48,7 +49,7 @@ std::string describe(const std::string& name) {
     return hardware ? name : "Virtual adapter " + name;
 }
 
-// A file of the system that tests have their own text for.
+// A system file whose content tests can override.
 class replaceable_file {
 public:
     explicit replaceable_file(const char* path) : path_(path) {}
@@ -75,7 +76,7 @@ private:
 replaceable_file resolv_conf("/etc/resolv.conf");
 replaceable_file hosts("/etc/hosts");
 
-// "host:port" of a proxy's URL. Empty when the system could not use it: its lists know no IPv6.
+// Returns "host:port" of a proxy URL, or an empty string if it is unusable: proxy lists do not support IPv6.
 std::string host_and_port(std::string_view url, const char* default_port) {
     if (const auto scheme = url.find("://"); scheme != url.npos) url.remove_prefix(scheme + 3);
     url = url.substr(0, url.find('/'));

@@ -11,7 +11,7 @@
 namespace platform {
 namespace {
 
-// How often the kernel repeats a connect that nobody answers: it gives up after 15 to 20 seconds.
+// The number of SYN retransmissions; the kernel then gives up after 15 to 20 seconds.
 constexpr int connect_retries = 3;
 
 unique_handle make(int type, int protocol, socket_object::state at_first) {

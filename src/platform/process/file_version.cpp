@@ -9,11 +9,11 @@
 #include <elf.h>
 #include <span>
 
-// The file may be anything, so every number in it is held against what was really read.
+// The file is untrusted, so every size in it is checked against what was actually read.
 namespace platform {
 namespace {
 
-constexpr std::string_view note_owner{"Norvek", 7}; // with its terminator, as notes count
+constexpr std::string_view note_owner{"Norvek", 7}; // a note's name includes its NUL
 constexpr std::uint32_t version_note = 1;
 constexpr std::size_t longest_notes = 4096;
 
@@ -65,7 +65,7 @@ std::optional<file_version> find_version(const unique_descriptor& file) {
 std::optional<file_version> read_file_version(std::string_view file) {
     const auto place = locate(library_path(file));
     if (!place) return std::nullopt;
-    // Opening must not wait for the other end of a pipe.
+    // O_NONBLOCK, because opening a pipe must not wait for its other end.
     const unique_descriptor opened(openat(place->folder(), place->name(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!opened) {
         fail_with_file_error();

@@ -20,7 +20,7 @@ struct language {
     std::uint16_t id;
 };
 
-// The first row of a language stands for its other countries too.
+// The first row of a language is also the fallback for its other countries.
 constexpr language languages[] = {
     {"en_US", 0x0409}, {"en_GB", 0x0809}, {"en_AU", 0x0C09}, {"en_CA", 0x1009}, {"en_IN", 0x4009},
     {"zh_CN", 0x0804}, {"zh_TW", 0x0404}, {"zh_HK", 0x0C04}, {"zh_SG", 0x1004}, {"zh_MO", 0x1404},
@@ -55,7 +55,7 @@ screen_size primary_screen() {
     for (const auto& connector : connectors) {
         std::string status, mode;
         std::ifstream(connector / "status") >> status;
-        std::ifstream(connector / "modes") >> mode; // the screen's preferred one comes first
+        std::ifstream(connector / "modes") >> mode; // the preferred mode comes first
         screen_size size{};
         if (status == "connected" && std::sscanf(mode.c_str(), "%ux%u", &size.width, &size.height) == 2)
             return size;

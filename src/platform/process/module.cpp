@@ -23,7 +23,7 @@ public:
     explicit library(void* loaded) : loaded_(loaded) {}
     ~library() override { dlclose(loaded_); }
 
-    // Only what the library exports itself: the search would go on in the libraries that it needs.
+    // Returns a symbol that the library itself exports, or null; dlsym alone also searches its dependencies.
     void* own_symbol(const char* name) const {
         void* const found = dlsym(loaded_, name);
         Dl_info place;
@@ -35,8 +35,8 @@ private:
     void* const loaded_;
 };
 
-// Shows the program and each loaded library to the visitor, until it answers true. The loader is locked
-// meanwhile, so the visitor only looks and takes notes.
+// Calls the visitor for the program and each loaded library until it returns true. The loader's lock is held
+// meanwhile, so the visitor should only read and copy.
 template <class Visitor>
 bool visit_loaded(Visitor visitor) {
     const auto step = [](dl_phdr_info* loaded, std::size_t, void* visitor) -> int {
@@ -52,7 +52,8 @@ std::string program_path() {
     const ssize_t length = readlink("/proc/self/exe", buffer.data(), buffer.size());
     if (length < 0) return "";
     std::string_view path(buffer.data(), static_cast<std::size_t>(length));
-    constexpr std::string_view mark = " (deleted)"; // the kernel's, when an update has replaced the file
+    // Appended by the kernel after an update replaced the file.
+    constexpr std::string_view mark = " (deleted)";
     if (path.ends_with(mark)) path.remove_suffix(mark.size());
     return from_native_path(path).value_or("");
 }
@@ -94,7 +95,7 @@ std::optional<std::string> loaded_library_path(std::string_view file_name) {
 
 std::optional<code_home> find_code_home(const void* address) {
     const auto wanted = reinterpret_cast<std::uintptr_t>(address);
-    std::string path; // the program's own is empty here
+    std::string path; // empty for the program itself
     std::uintptr_t base = 0;
     const bool found = visit_loaded([&](const dl_phdr_info& loaded) {
         bool inside = false;
@@ -113,7 +114,7 @@ std::optional<code_home> find_code_home(const void* address) {
 }
 
 bool is_readable(const void* address) {
-    // The call reads a word there before it finds that -1 names no operation.
+    // The call reads a word at the address before it rejects -1 as an invalid operation.
     return syscall(SYS_rt_sigprocmask, -1, address, nullptr, sizeof(std::uint64_t)) != 0 && errno == EINVAL;
 }
 

@@ -10,7 +10,7 @@
 namespace platform {
 namespace {
 
-// The names under which iconv and the detector know a code page. iconv is asked with the first of a number.
+// The names of each code page in iconv and the detector. iconv gets the first name listed for a number.
 constexpr struct {
     std::uint32_t number;
     std::string_view name;
@@ -27,7 +27,7 @@ constexpr struct {
     {950, "CP950"},
     {950, "BIG5"},
     {51932, "EUC-JP"},
-    // one byte a character
+    // single-byte code pages
     {437, "IBM437"},
     {850, "IBM850"},
     {852, "IBM852"},
@@ -65,7 +65,7 @@ bool means_utf8(std::uint32_t code_page) {
     return code_page == 0 || code_page == utf8_code_page;
 }
 
-// Null, with the last error set, when the number is not known.
+// Returns iconv's name for the code page, or null with the last error set if it is unknown.
 const char* iconv_name(std::uint32_t code_page) {
     const auto* found =
         std::ranges::find(code_pages, code_page, [](const auto& entry) { return entry.number; });
@@ -83,7 +83,7 @@ std::size_t one_utf8_character(std::string_view text) {
     return static_cast<std::size_t>(next - text.begin());
 }
 
-// What a converter has held back, because the next character might have joined it.
+// Flushes and returns the output that the converter buffered in case the next character combined with it.
 std::string take_rest(iconv_t converter) {
     char buffer[16];
     char* out = buffer;
@@ -92,7 +92,7 @@ std::string take_rest(iconv_t converter) {
     return {buffer, out};
 }
 
-// Converts the whole text. What has no counterpart is measured by `length` and replaced.
+// Converts the whole text. An unconvertible character, whose size `length` returns, is replaced.
 std::optional<std::string> convert(const char* to, const char* from, std::string_view text,
                                    std::string_view replacement, std::size_t (*length)(std::string_view)) {
     const std::unique_ptr<void, int (*)(iconv_t)> converter(iconv_open(to, from), iconv_close);
@@ -113,7 +113,7 @@ std::optional<std::string> convert(const char* to, const char* from, std::string
         text.remove_prefix(text.size() - left);
         if (complete || reason == E2BIG) continue;
         result += take_rest(converter.get()).append(replacement);
-        text.remove_prefix(reason == EINVAL ? text.size() : length(text)); // EINVAL: the text ends too early
+        text.remove_prefix(reason == EINVAL ? text.size() : length(text)); // EINVAL: truncated input
     }
     return result += take_rest(converter.get());
 }

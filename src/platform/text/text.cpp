@@ -8,7 +8,7 @@ namespace {
 
 constexpr char32_t replacement_character = 0xFFFD;
 
-// The number of ASCII bytes that the text begins with.
+// Returns the number of ASCII bytes at the start of the text.
 std::size_t ascii_length(std::string_view text) {
     std::size_t i = 0;
     for (std::uint64_t word; i + sizeof word <= text.size(); i += sizeof word) {
@@ -21,11 +21,11 @@ std::size_t ascii_length(std::string_view text) {
 
 struct character {
     char32_t code;
-    std::size_t length; // of a broken one, the bytes up to the first that does not fit, at least one
+    std::size_t length; // if malformed, the bytes before the first invalid one, at least one
     bool broken;
 };
 
-// The character at the start of a text that does not start with ASCII.
+// Decodes the first character of a text that does not start with ASCII.
 character first_character(std::string_view text) {
     const auto byte = [&](std::size_t i) { return static_cast<unsigned char>(text[i]); };
     const unsigned char lead = byte(0);
@@ -35,7 +35,7 @@ character first_character(std::string_view text) {
                                                               : 1;
     if (length == 1) return {replacement_character, 1, true};
 
-    // The second byte's limits keep out overlong forms, surrogates and what lies beyond U+10FFFF.
+    // The limits on the second byte exclude overlong forms, surrogates and values above U+10FFFF.
     unsigned char low = lead == 0xE0 ? 0xA0 : lead == 0xF0 ? 0x90 : 0x80;
     unsigned char high = lead == 0xED ? 0x9F : lead == 0xF4 ? 0x8F : 0xBF;
     char32_t code = lead & (0x7F >> length);
@@ -140,7 +140,7 @@ std::string to_lower(std::string_view text) {
 int compare_ignoring_case(std::string_view a, std::string_view b) {
     const std::size_t common = std::min(a.size(), b.size());
     std::size_t i = 0;
-    // The names in a folder often begin alike.
+    // Fast path: the names in a folder often share a prefix.
     while (common - i >= 8 && std::memcmp(a.data() + i, b.data() + i, 8) == 0) i += 8;
     for (; i < common; ++i) {
         const auto left = static_cast<unsigned char>(to_lower(a[i]));

@@ -15,7 +15,7 @@ std::uint32_t next_thread_id() {
     return ++last;
 }
 
-// Set when the thread has ended.
+// A thread's handle object, signalled when the thread has ended.
 class thread final : public signal_flag {
 public:
     explicit thread(unique_descriptor wake) : signal_flag(std::move(wake)) {}
@@ -45,7 +45,7 @@ unique_handle start_thread(std::function<void()> body) {
         std::thread([made, body = std::move(body)]() mutable {
             own_id = made->id;
             run(body);
-            body = nullptr; // whoever waited for the end may unload the library that the body came from
+            body = nullptr; // destroy it first: a waiter may unload the library that it came from
             made->set();
         }).detach();
     } catch (const std::system_error&) {

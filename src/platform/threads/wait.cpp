@@ -18,8 +18,8 @@ using objects_to_wait_for = std::span<const std::shared_ptr<waitable>>;
 
 constexpr std::size_t max_objects = 64;
 
-// The first signalled object, or the number of objects. An object that is found signalled sends the search
-// back to those before it: one of them may have been signalled earlier, just after it had been looked at.
+// Returns the index of the first signalled object, or objects.size(). After each hit the earlier objects are
+// checked again: one may have been signalled before it, just after its own check.
 std::size_t find_signalled(objects_to_wait_for objects) {
     std::size_t found = objects.size();
     for (std::size_t i = 0; i < found;) {
@@ -40,7 +40,7 @@ std::size_t take_signalled(objects_to_wait_for objects) {
     }
 }
 
-// Sleeps until a descriptor is readable, the end has come or a signal interrupts. As ppoll answers.
+// Sleeps until a descriptor is readable, the deadline passes or a signal interrupts. Returns ppoll's result.
 int sleep_on(std::span<pollfd> descriptors, const steady::time_point* end) {
     if (!end) return ::ppoll(descriptors.data(), descriptors.size(), nullptr, nullptr);
     const auto rest = std::max<steady::duration>(*end - steady::now(), steady::duration::zero());

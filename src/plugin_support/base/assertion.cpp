@@ -6,7 +6,7 @@
 
 namespace plugin_support {
 
-// The wording is what the readers of crash reports search for, slips included.
+// Crash reports are searched for this exact wording, including its mistakes.
 
 void assert_failed(std::string_view expression, std::string_view detail, std::string_view file,
                    std::int32_t line) {

@@ -13,7 +13,7 @@
 namespace plugin_support {
 namespace {
 
-// The low 32 bits of the whole part; 0 for what is no number.
+// Returns the low 32 bits of the integer part, or 0 if the value is not a number.
 std::uint32_t whole(double value) {
     constexpr double turn = 4294967296.0;
     if (!std::isfinite(value)) return 0;
@@ -44,7 +44,7 @@ constexpr function functions[] = {
     {"pow", [](double a, double b) -> result { return std::pow(a, b); }},
 };
 
-// Reads as much of a decimal number as there is, whatever the locale.
+// Parses the longest prefix that is a decimal number, whatever the locale.
 double leading_number(std::string_view text) {
     if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
     double value = 0;
@@ -72,7 +72,7 @@ bool eval_expression(const std::map<std::string, double>& variables, const std::
     if (text.find(' ') != text.npos) return false;
     if (text.find(',') == text.npos) return eval_leaf(variables, text, value);
 
-    // The function's own parentheses and comma: 0 until found, since its name stands in front.
+    // The positions of the call's own parentheses and comma; 0 means not found, as the name comes first.
     std::size_t open = 0, comma = 0, close = 0;
     int depth = 0;
     for (std::size_t i = 1; i < text.size(); ++i) {

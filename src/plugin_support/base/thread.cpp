@@ -9,9 +9,10 @@ thread::thread() : stop_event_(platform::create_event(platform::reset::manual)) 
 bool thread::start() {
     if (!is_finished())
         throw std::logic_error("last thread not stopped, now startanother thread at one thread obj");
-    if (!platform::reset_event(stop_event())) return false; // there is none, and nothing could end the thread
+    // Without a stop event the thread could not be stopped.
+    if (!platform::reset_event(stop_event())) return false;
     thread_ = platform::start_thread([this] {
-        id_ = platform::current_thread_id(); // known before the body asks for it
+        id_ = platform::current_thread_id(); // set before run() can ask for it
         run();
     });
     return static_cast<bool>(thread_);

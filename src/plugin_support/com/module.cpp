@@ -21,7 +21,7 @@ bool read_word(const void* from, T& out) {
     return true;
 }
 
-// A method's code, found through the table that an object begins with; null when no such code exists.
+// Returns a method's address from the object's vtable, or null if that cannot be read.
 const void* method_of(const IUnknown* object, std::size_t index) {
     const void* const* table = nullptr;
     const void* code = nullptr;

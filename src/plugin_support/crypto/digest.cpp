@@ -7,7 +7,7 @@
 namespace plugin_support {
 namespace {
 
-// Fails only when memory ran out, or when the system's OpenSSL was built without the digest.
+// Checks an OpenSSL result. A call fails only if memory ran out or OpenSSL was built without the digest.
 void expect(int result) {
     if (result != 1) platform::fail("OpenSSL cannot compute a digest");
 }

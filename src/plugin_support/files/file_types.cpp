@@ -32,7 +32,7 @@ struct file_header {
     std::string_view bytes;
 };
 
-// The first match counts, so the longer header of a pair stands first.
+// The first match wins, so a header comes before any that is its prefix.
 constexpr file_header headers[] = {
     {"jpg", "\xFF\xD8\xFF"sv},
     {"png", "\x89PNG\r\n\x1A\n\0\0\0\rIHDR"sv},

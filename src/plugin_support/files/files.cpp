@@ -19,7 +19,7 @@ std::optional<platform::file_info> find_first(std::string_view path) {
     return (*matches)[0].info;
 }
 
-// The two names in a text about a failure.
+// The two paths as they appear in an exception's text.
 struct shown_names {
     std::string_view from, to;
 };
@@ -34,7 +34,7 @@ void rename(std::string_view from, std::string_view to, shown_names shown) {
 }
 
 bool copy(std::string_view from, std::string_view to, bool overwrite, shown_names shown) {
-    if (!overwrite && platform::get_file_info(to)) return true; // by this very name, never as a pattern
+    if (!overwrite && platform::get_file_info(to)) return true; // the literal name, not a pattern
     const auto if_exists = overwrite ? platform::if_exists::replace : platform::if_exists::fail;
     if (!platform::copy_file(from, to, if_exists))
         fail("copy file error, source name is: ", " dest name is: ", shown);

@@ -11,7 +11,7 @@ std::string folder_of(std::string path) {
     return path;
 }
 
-// Each library has a copy of this function, and this is where its code stands.
+// Returns an address in the calling library: each library has its own copy of this function.
 const void* code_of_this_library() {
     return reinterpret_cast<const void*>(&code_of_this_library);
 }

@@ -28,7 +28,7 @@ std::string numbered(std::string_view name, unsigned number) {
     return std::string(base).append("(").append(std::to_string(number)).append(")").append(ext);
 }
 
-// Takes no patterns, unlike file_exists: names of downloads may hold their characters.
+// Checks the literal name, unlike file_exists: names of downloads may contain wildcard characters.
 bool exists(const std::string& path) {
     return platform::get_file_info(path).has_value();
 }

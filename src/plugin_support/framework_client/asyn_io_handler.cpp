@@ -30,7 +30,7 @@ asyn_io_operation* asyn_io_handler::create_operation(std::uint32_t buffer_size) 
 void asyn_io_handler::delete_operation(asyn_io_operation* operation) {
     const auto found = std::ranges::find(operations_, operation, &std::unique_ptr<asyn_io_operation>::get);
     if (found == operations_.end()) return;
-    const std::unique_ptr<asyn_io_operation> deleted = std::move(*found); // after it has left the list
+    const std::unique_ptr<asyn_io_operation> deleted = std::move(*found); // destroyed after the erase
     operations_.erase(found);
 }
 

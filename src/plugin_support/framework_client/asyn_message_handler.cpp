@@ -10,7 +10,7 @@ asyn_message_handler::asyn_message_handler() {
 }
 
 asyn_message_handler::~asyn_message_handler() {
-    message_sink_->handler = nullptr; // the derived part is gone
+    message_sink_->handler = nullptr; // the derived object is already destroyed
     close();
 }
 
@@ -25,7 +25,7 @@ HRESULT asyn_message_handler::send_message(std::uint32_t type, std::intptr_t obj
 HRESULT asyn_message_handler::close() {
     if (closed_) return S_OK;
     closed_ = true;
-    // A frame that this library has given up forgets the sink when it ends.
+    // If this library has already released the frame, the frame drops the sink when it is destroyed.
     return module_frame ? module_frame->UnregisterMessageSink(message_sink_.get()) : S_OK;
 }
 

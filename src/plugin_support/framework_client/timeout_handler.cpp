@@ -20,7 +20,7 @@ HRESULT timeout_handler::kill_timers() {
     if (!timer_sink_) return S_OK;
     const com_ptr<CAsynTimerEvents> killed = std::move(timer_sink_);
     killed->handler = nullptr;
-    return module_frame ? module_frame->KillTimers(killed.get()) : S_OK; // a frame that has gone kept none
+    return module_frame ? module_frame->KillTimers(killed.get()) : S_OK; // no frame, no timers
 }
 
 } // namespace plugin_support

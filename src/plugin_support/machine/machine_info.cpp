@@ -9,7 +9,7 @@ namespace plugin_support {
 namespace {
 
 std::int32_t class_of(const platform::system_version& version) {
-    constexpr std::uint32_t consumer_line = 1; // the platform id of systems that ran above another one
+    constexpr std::uint32_t consumer_line = 1; // the platform id of systems that ran on top of another one
     if (version.major > 6) return 10;
     if (version.major == 6) return !version.workstation ? 9 : version.minor == 0 ? 7 : 8;
     if (version.major == 5) return version.minor == 0 ? 4 : version.minor == 1 ? 5 : 6;

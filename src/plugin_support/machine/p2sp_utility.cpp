@@ -7,7 +7,7 @@
 namespace plugin_support {
 
 bool is_private_ipv4(const std::string& address) {
-    const std::uint32_t number = ntohl(string_to_ipv4(address)); // all ones for what is no address
+    const std::uint32_t number = ntohl(string_to_ipv4(address)); // all ones if malformed
     return number >> 24 == 10 || number >> 20 == (172 << 4 | 1) || number >> 16 == (192 << 8 | 168);
 }
 

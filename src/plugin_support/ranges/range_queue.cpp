@@ -5,7 +5,7 @@
 namespace plugin_support {
 namespace {
 
-// The first range that does not come before `r`. Of those that do, only the last can reach into it.
+// Returns the first range that does not sort before `r`. Of the earlier ones, only the last can overlap `r`.
 template <class List>
 auto lower_bound(List& ranges, range r) {
     return std::lower_bound(ranges.begin(), ranges.end(), r);
@@ -72,7 +72,7 @@ void range_queue::remove_ranges(const range_list& ranges) {
 void range_queue::shift_forward(std::uint64_t offset) {
     if (offset == 0) return;
     for (range& r : ranges_) {
-        if (r.end() == range::open) r.set_length(range::open); // what is open-ended stays so
+        if (r.end() == range::open) r.set_length(range::open); // an open-ended range stays open-ended
         r.set_pos(r.pos() + offset);
     }
 }
@@ -153,7 +153,7 @@ std::string numbered(std::size_t number, const range& r) {
            ", " + std::to_string(r.end()) + ")";
 }
 
-// Logs give a range and its separator 63 characters.
+// Appends at most 63 characters, the limit in logs for a range and its separator.
 void append_piece(std::string& out, const std::string& piece) {
     out.append(piece, 0, 63);
 }

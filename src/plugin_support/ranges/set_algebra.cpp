@@ -1,22 +1,22 @@
-// The operations between two sets of ranges: each walks sorted lists from the front and sorts nothing.
+// Operations on two sets of ranges. Each is a linear pass over the sorted lists.
 #include "plugin_support/ranges/range_queue.h"
 
 namespace plugin_support {
 namespace {
 
-// Walks both lists once. `minus` gets the bytes of `list` that `other` lacks, `common` those that both have.
+// Walks both lists once. `minus` gets the bytes of `list` that are not in `other`, `common` those in both.
 void sweep(const range_list& list, const range_list& other, range_list* minus, range_list* common) {
     auto y = other.begin();
     for (const range& x : list) {
         while (y != other.end() && y->end() <= x.pos()) ++y;
-        range rest = x; // what is left of x behind the ranges of `other` seen so far
+        range rest = x; // the part of x after the ranges of `other` seen so far
         bool covered = false;
         while (!covered && y != other.end() && y->pos() < x.end()) {
             if (minus && rest.pos() < y->pos()) minus->push_back(range::between(rest.pos(), y->pos()));
             if (common) common->push_back(range::intersection(x, *y));
             rest = range::between(y->end(), x.end());
             covered = y->end() >= x.end();
-            if (!covered) ++y; // else it may reach into the next x
+            if (!covered) ++y; // otherwise it may overlap the next x
         }
         if (minus && !covered) minus->push_back(rest);
     }
@@ -117,7 +117,7 @@ void range_queue::unite_and_diff(const range_queue& other, range_queue& all, ran
 
 void range_queue::gaps_in(range r, range_queue& out) const {
     out.clear();
-    std::uint64_t covered = r.pos(); // no gap before it is left to find
+    std::uint64_t covered = r.pos(); // all gaps before this position are found
     for (auto it = first_near(r); it != ranges_.end() && it->pos() < r.end(); ++it) {
         if (covered < it->pos()) out.ranges_.push_back(range::between(covered, it->pos()));
         covered = std::max(covered, it->end());

@@ -21,7 +21,7 @@ std::string base64_decode(std::string_view text) {
         std::size_t value[4];
         for (int i = 0; i < 4; ++i)
             if ((value[i] = alphabet.find(text[i])) == alphabet.npos) return {};
-        // A padding character leaves out the byte that would end in it.
+        // A padding character drops the byte that would end in it.
         if (value[1] != padding) bytes += static_cast<char>(value[0] << 2 | value[1] >> 4);
         if (value[2] != padding) bytes += static_cast<char>(value[1] << 4 | value[2] >> 2);
         if (value[3] != padding) bytes += static_cast<char>(value[2] << 6 | value[3]);

@@ -14,12 +14,12 @@ namespace {
 
 constexpr std::uint32_t ansi_code_page = 0;
 
-// The bytes that the character's first one announces.
+// Returns the character's length in bytes according to its lead byte.
 std::size_t announced_length(char first) {
     return static_cast<std::size_t>(std::max(std::countl_one(static_cast<std::uint8_t>(first)), 1));
 }
 
-// The length of the character that the text begins with, or 0 when bytes of it are missing.
+// Returns the length of the text's first character, or 0 if it is incomplete.
 std::size_t complete_length(std::string_view text) {
     const std::size_t length = announced_length(text.front());
     if (length > text.size()) return 0;
@@ -27,7 +27,7 @@ std::size_t complete_length(std::string_view text) {
     return std::all_of(text.begin() + 1, text.begin() + length, continues) ? length : 0;
 }
 
-// The number of characters before the first zero byte, or -1 when one of them is not complete.
+// Returns the number of characters before the first NUL, or -1 if one is incomplete.
 int count_characters(std::string_view text) {
     int count = 0;
     while (!text.empty() && text.front() != '\0') {

@@ -21,7 +21,7 @@ bool string_has_multibyte_chars(std::string_view text) {
 }
 
 void split_string(std::string_view text, char delimiter, std::vector<std::string>& out) {
-    std::vector<std::string> fields; // the text may be one of those in `out`
+    std::vector<std::string> fields; // `text` may be a view of a string in `out`
     while (!text.empty()) {
         const std::size_t end = std::min(text.find(delimiter), text.size());
         fields.emplace_back(text.substr(0, end));
@@ -40,7 +40,7 @@ bool find_crlf(const char* bytes, std::size_t length, std::size_t& position) {
 bool parse_reply_line(const char* line, std::size_t length, int& code, std::string& text) {
     constexpr std::size_t digits = 3;
     if (length < digits || (length > digits && line[digits] != ' ')) return false;
-    unsigned value = 0; // takes no sign
+    unsigned value = 0; // unsigned, so that a sign is rejected
     const auto [stop, error] = std::from_chars(line, line + digits, value);
     if (error != std::errc{} || stop != line + digits) return false;
     code = static_cast<int>(value);

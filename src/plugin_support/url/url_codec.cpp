@@ -93,8 +93,7 @@ std::string url_encode(const std::string& text, std::uint32_t code_page) {
             for (int i = 0; length > 1 && i < length; ++i) append_escaped(text[at + i], out);
             at += length;
         }
-        // A letter and its accent may count as one character with a byte of its own: then bytes are left
-        // over.
+        // A letter and its separate accent byte may count as one character; then bytes are left over.
         for (; at < text.size() && text[at] != '\0'; ++at) append_encoded(text, at, out);
     } catch (const std::runtime_error&) {
         return text;

@@ -20,14 +20,14 @@ bool is_forbidden(char c) {
     return (c >= 0 && c < ' ') || std::string_view("\\/:*?\"<>|").find(c) != std::string_view::npos;
 }
 
-// Decoded, and in UTF-8 whatever the server's encoding: a name in another one could not be put on disk.
+// Returns the URL decoded and in UTF-8, whatever the server's encoding: file names must be UTF-8.
 std::string readable(std::string_view url) {
     std::string text = url_normalize_path(url);
     trim_right_blanks(text);
     return platform::to_utf8(platform::to_utf16(to_utf8(text)));
 }
 
-// What follows the last separator, with the query but without its further arguments.
+// Returns the text after the last separator, including the query but not its further arguments.
 std::string_view last_segment(std::string_view url) {
     const std::size_t separator = find_last_path_separator(url);
     if (separator == url.npos) return url;
@@ -35,7 +35,7 @@ std::string_view last_segment(std::string_view url) {
     return url.find('?') == url.npos ? segment : segment.substr(0, segment.find('&'));
 }
 
-// A file name that ends in an extension of downloads, somewhere in the segment.
+// Returns a file name within the segment that ends in the given extension.
 std::string_view find_name_with(std::string_view ext, std::string_view segment) {
     const auto ends_name = [&](std::size_t at) {
         return at == segment.size() || segment[at] == ',' ||

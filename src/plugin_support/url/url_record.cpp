@@ -56,7 +56,7 @@ std::string print_normalized(const url_record& url, login how) {
     return text;
 }
 
-// Takes "user:password@" off the authority.
+// Removes "user:password@" from the authority and stores it in `out`.
 void parse_login(std::string_view& authority, url_record& out) {
     const std::size_t at = authority.rfind('@');
     if (at == authority.npos) return;

@@ -16,13 +16,14 @@ namespace {
 
 constexpr std::size_t step = 1 << 20;
 
-// Copies up to one step and returns the bytes copied.
+// Copies at most `step` bytes and returns the number copied.
 transfer_result copy_some(file_object& from, file_object& to, std::uint64_t position, void* buffer) {
     off_t in = static_cast<off_t>(position);
     off_t out = in;
     const ssize_t copied = copy_file_range(from.descriptor(), &in, to.descriptor(), &out, step, 0);
     if (copied > 0) return {no_error, static_cast<std::size_t>(copied)};
-    // Not every pair of file systems can do that. The plain way also knows the reason, and the true end.
+    // Not every pair of file systems supports that. A plain read also tells an error from the end of the
+    // file.
     const transfer_result read = from.read(position, {{&buffer, 1}, step});
     if (read.error != no_error) return read;
     return to.write(position, {{&buffer, 1}, read.bytes});
@@ -62,7 +63,7 @@ std::uint32_t fill_copy(file_object& source, const struct stat& status, file_obj
 } // namespace
 
 std::string spare_name() {
-    // From anywhere on: a process that was killed, or one on another machine, may have had our number.
+    // Start at a random number: a killed process, or one on another machine, may have had our process id.
     static std::atomic<unsigned> count = std::random_device()();
     return "~norvek" + std::to_string(getpid()) + "-" + std::to_string(++count) + ".tmp";
 }

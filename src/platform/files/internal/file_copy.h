@@ -1,4 +1,4 @@
-// Copying what is in a file. For this layer's own sources only.
+// Copying a file's content. Private to the platform layer.
 #pragma once
 
 #include "platform/files/internal/file_object.h"
@@ -7,22 +7,22 @@
 
 namespace platform {
 
-// What a copy is made for, and so what is true of it when make_copy returns.
+// The purpose of a copy, which decides what make_copy guarantees.
 enum class purpose {
-    tree, // it has the content and the time of its source; the whole tree is flushed later
-    copy, // it is on the disk, too
-    move, // and it has the rights of its source, which is deleted next and was not written meanwhile
+    tree, // has the source's content and write time; the whole tree is flushed later
+    copy, // is also flushed to disk
+    move, // also has the source's permissions, and the source, to be deleted next, is unchanged
 };
 
-// A new name for a copy that is not whole yet. Such names are never synced, so nobody takes half a file for
-// the user's own, not even when this process ends in the middle.
+// Returns a new temporary name for an incomplete copy. Such names are never synced, so a partial file is not
+// mistaken for the user's, even after a crash.
 std::string spare_name();
 
-// Leaves a whole copy under a name that was free, or nothing.
+// Creates a complete copy under an unused name, or leaves nothing. Returns 0 or an error code.
 std::uint32_t make_copy(file_object& source, entry_name target, purpose why,
                         const copy_progress& progress = {});
 
-// Makes a link that leads where the other one does.
+// Creates a symbolic link with the same target as `from`. Returns 0 or an error code.
 std::uint32_t copy_link(entry_name from, entry_name to);
 
 } // namespace platform

@@ -1,4 +1,4 @@
-// What tells files apart, whatever their names are. For this layer's own sources only.
+// The identity of a file, independent of its names. Private to the platform layer.
 #pragma once
 
 #include <compare>
@@ -19,7 +19,7 @@ inline file_id id_of(const struct stat& status) {
     return {status.st_dev, status.st_ino};
 }
 
-// Whether a name, given as the calls that end in "at" take it, leads to the open file just now.
+// Returns true if the name, given as for openat, currently refers to the open file.
 inline bool leads_to(int file, int folder, const char* name, int flags = 0) {
     struct stat opened, named;
     return fstat(file, &opened) == 0 && fstatat(folder, name, &named, flags) == 0 &&

@@ -23,7 +23,7 @@ file_use use_of(const open_options& how) {
     if (how.access & any_read_access) use.does |= share_read;
     if (how.access & any_write_access) use.does |= share_write;
     if (how.flags & flag_delete_on_close) use.does |= share_delete;
-    if (use.does == 0) use.allows = share_all; // who only looks at attributes is in nobody's way
+    if (use.does == 0) use.allows = share_all; // attribute-only access conflicts with nothing
     return use;
 }
 
@@ -31,20 +31,20 @@ std::string link_to(int file) {
     return "/proc/self/fd/" + std::to_string(file);
 }
 
-// The file a second time, past the system's cache. Not every file system can do that.
+// Reopens the file for direct I/O, bypassing the page cache. Not every file system supports that.
 unique_descriptor open_direct(int file, std::uint32_t access) {
     const int flags = access_mode(access) | O_DIRECT | O_DSYNC | O_CLOEXEC;
     return unique_descriptor(::open(link_to(file).c_str(), flags));
 }
 
-// Under the name that the file has now: it may have been moved since it was opened.
+// Deletes the file under its current name: it may have been moved since it was opened.
 void delete_by_descriptor(int file) {
     std::error_code gone;
     const auto name = std::filesystem::read_symlink(link_to(file), gone);
     if (!gone && leads_to(file, AT_FDCWD, name.c_str(), AT_SYMLINK_NOFOLLOW)) unlink(name.c_str());
 }
 
-// The memory from an offset on, as much of it as one call takes.
+// The buffers of one preadv or pwritev call.
 using call_parts = std::array<iovec, IOV_MAX>;
 
 int fill(call_parts& parts, const page_list& memory, std::size_t offset) {
@@ -56,7 +56,7 @@ int fill(call_parts& parts, const page_list& memory, std::size_t offset) {
     return static_cast<int>(count);
 }
 
-// Calls `move_some` with parts of the memory until all of it has been moved, or nothing more comes.
+// Calls `move_some` until the whole page list is transferred, or a call fails or transfers nothing.
 template <class Move>
 transfer_result move_all(std::uint64_t position, const page_list& memory, Move move_some) {
     call_parts parts;
@@ -77,12 +77,12 @@ off_t length_of(int file) {
     return fstat(file, &status) == 0 ? status.st_size : 0;
 }
 
-// FAT32 has no room for 4 GiB in one file.
+// Maps EFBIG to disk_full: FAT32 cannot hold a file of 4 GiB.
 std::uint32_t growth_error(int errno_value) {
     return errno_value == EFBIG ? disk_full : file_error(errno_value);
 }
 
-// Takes the space for what lies between the positions. The file's length stays.
+// Reserves disk space between the two positions without changing the file's size. Returns 0 or an error code.
 std::uint32_t reserve(int file, off_t from, off_t to) {
     while (fallocate(file, FALLOC_FL_KEEP_SIZE, from, to - from) != 0) {
         const int reason = errno;
@@ -93,7 +93,7 @@ std::uint32_t reserve(int file, off_t from, off_t to) {
             const std::uint64_t room = volume.f_bavail * volume.f_frsize;
             return std::cmp_greater(to - from, room) ? disk_full : no_error;
         }
-        // Some file systems keep what they could get until the file is cut, even to the length that it has.
+        // Some file systems keep a partial allocation until the file is truncated, even to its current size.
         struct stat status;
         if (fstat(file, &status) != 0 || ftruncate(file, status.st_size) != 0) return file_error(errno);
         return growth_error(reason);
@@ -151,7 +151,7 @@ transfer_result file_object::read(std::uint64_t position, const page_list& memor
     const transfer_result result = move_all(position, memory, [&](const iovec* parts, int count, off_t at) {
         if (direct_) {
             const ssize_t read = preadv(direct_.get(), parts, count, at);
-            if (read >= 0 || errno != EINVAL) return read; // else it is not aligned
+            if (read >= 0 || errno != EINVAL) return read; // EINVAL: not aligned
         }
         return preadv(file_.get(), parts, count, at);
     });
@@ -161,7 +161,7 @@ transfer_result file_object::read(std::uint64_t position, const page_list& memor
 
 transfer_result file_object::write(std::uint64_t position, const page_list& memory) {
     if (!(access_ & any_write_access)) return {access_denied, 0};
-    // What lies between the end and the position is growth like any other.
+    // Writing past the end grows the file, so reserve the gap as resize would.
     if (const std::uint32_t error = reserve_gap(position)) return {error, 0};
     const auto running = join_transfers();
     if (closed_) return {operation_aborted, 0};

@@ -1,4 +1,4 @@
-// What stands behind a file's handle. For this layer's own sources only.
+// The object behind a file handle. Private to the platform layer.
 #pragma once
 
 #include "platform/files/file.h"
@@ -12,30 +12,30 @@
 
 namespace platform {
 
-// The bits of file_access that let one read a file's content, and those that let one write it.
+// The file_access bits that allow reading a file's content, and those that allow writing it.
 inline constexpr std::uint32_t any_read_access = access_read | access_read_data;
 inline constexpr std::uint32_t any_write_access = access_write | access_write_data;
 
-// O_RDONLY, O_WRONLY or O_RDWR.
+// Returns O_RDONLY, O_WRONLY or O_RDWR.
 int access_mode(std::uint32_t access);
 
-// How a transfer ended. The bytes that were moved before an error count.
+// The result of a transfer. `bytes` includes those transferred before an error.
 struct transfer_result {
     std::uint32_t error;
     std::size_t bytes;
 };
 
-// An open file. Its transfers run on any number of threads at once. Closing it, and changing its length, wait
-// until those that run have ended; those that come after the closing end with operation_aborted.
-// Nothing here touches last_error().
+// An open file. Any number of threads may transfer at once. Closing and resizing wait for running transfers;
+// transfers that start after the close fail with operation_aborted. Methods return error codes and do not set
+// last_error().
 class file_object final : public object {
 public:
-    // Takes over the descriptor, unless that is a sharing_violation.
+    // Takes ownership of the descriptor, unless it fails with sharing_violation.
     std::uint32_t open(unique_descriptor&& file, const open_options& how);
     void on_close() override;
 
     // A plain buffer is a list of one page.
-    transfer_result read(std::uint64_t position, const page_list& memory); // end_of_file when nothing is left
+    transfer_result read(std::uint64_t position, const page_list& memory);  // end_of_file at or past the end
     transfer_result write(std::uint64_t position, const page_list& memory); // everything, or an error
     std::uint32_t flush();
     std::uint32_t resize(std::uint64_t size);
@@ -45,27 +45,27 @@ public:
 private:
     std::shared_lock<std::shared_mutex> join_transfers();
     std::unique_lock<std::shared_mutex> wait_for_transfers();
-    std::uint32_t reserve_gap(std::uint64_t position); // the space between the end and the position
+    std::uint32_t reserve_gap(std::uint64_t position); // the space from the end up to the position
 
     unique_descriptor file_;
-    unique_descriptor direct_; // goes past the system's cache; only for aligned transfers, and not everywhere
+    unique_descriptor direct_; // for direct I/O: aligned transfers only, and not on every file system
     share_claim claim_;
     std::uint32_t access_ = 0;
     bool write_through_ = false;
     bool delete_on_close_ = false;
     bool closed_ = false;
-    std::mutex turnstile_; // held by who waits for the transfers to end, so that no new ones overtake
+    std::mutex turnstile_; // held while waiting for running transfers, so that new ones cannot overtake
     std::shared_mutex transfers_;
 };
 
-// Opens what stands at the place, or makes it there, and returns the reason when it cannot.
+// Opens or creates the file at a located place. Returns 0 or an error code.
 std::uint32_t open_at(const native_place& place, const open_options& how, file_object& opened);
 
-// The same for a path, whoever deletes, makes or replaces the file meanwhile. Both are null when it fails,
-// with the reason in last_error().
+// The result of open_path, which opens by path and retries if the file is deleted, created or replaced
+// concurrently. Both members are empty on failure, with the reason in last_error().
 struct opened_file {
     std::shared_ptr<file_object> file;
-    std::optional<native_place> place; // as it was before
+    std::optional<native_place> place; // the state before the open
 };
 opened_file open_path(std::string_view path, open_options how);
 

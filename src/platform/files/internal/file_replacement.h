@@ -1,4 +1,4 @@
-// Puts a new file in the place of an old one. For this layer's own sources only.
+// Replacing a file atomically. Private to the platform layer.
 #pragma once
 
 #include "platform/internal/descriptor.h"
@@ -9,31 +9,32 @@
 
 namespace platform {
 
-// The next content of a file, written beside it. Only one is under way for a file at a time, in all threads
-// and processes: others wait for their turn.
+// Writes a file's new content to a temporary file beside it. Replacements of one file are serialized across
+// all threads and processes.
 class file_replacement {
 public:
-    // Errors are left in errno, and the object is then good for nothing.
+    // Waits for the lock. On failure errno is set and the object converts to false.
     explicit file_replacement(const std::string& native_name);
     file_replacement(const file_replacement&) = delete;
     file_replacement& operator=(const file_replacement&) = delete;
     ~file_replacement();
     explicit operator bool() const { return static_cast<bool>(beside_); }
 
-    // The content to be replaced. Nothing, with errno set, when it cannot be read.
+    // Returns the current content, or nullopt with errno set if it cannot be read.
     std::optional<std::string> read_old() const;
 
-    // Whoever has the old file open keeps it. The new one takes over its mode, and its owner where we may.
+    // Writes the content and renames it over the old file, whose open handles stay valid. The new file gets
+    // the old one's mode and, where permitted, its owner. Returns false on failure.
     bool finish(std::string_view content);
 
 private:
-    std::string name_; // behind all links
+    std::string name_; // with symbolic links resolved
     std::string beside_name_;
     unique_descriptor beside_;
     bool finished_ = false;
 };
 
-// Nothing, with errno set, when the file cannot be read.
+// Returns the file's content, or nullopt with errno set if it cannot be read.
 std::optional<std::string> read_native_file(const std::string& native_name);
 
 } // namespace platform

@@ -34,7 +34,7 @@ struct equal_in_any_case {
 // The names in one folder.
 class name_set {
 public:
-    // Fills an empty set. A name that it had already would be in it twice.
+    // Fills the set, which must be empty: names are not checked for duplicates.
     bool read(int folder) {
         return read_names(folder, [&](std::string_view name, unsigned char) { names_.emplace(name); });
     }
@@ -62,7 +62,7 @@ private:
     names names_;
 };
 
-// Whether the kernel sees every change in this file system. On that of a server, others make changes, too.
+// Returns true if inotify sees every change in this file system; on a network file system it does not.
 bool reports_all_changes(int folder) {
     struct statfs volume {};
     if (fstatfs(folder, &volume) != 0) return false;
@@ -83,10 +83,9 @@ bool entry_exists(int folder, const std::string& name) {
     return faccessat(folder, name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0 || errno != ENOENT;
 }
 
-// The names in the folders that were last asked about. The kernel reports each change in them, whoever makes
-// it, before the call that made it returns; the reports are read ahead of every look-up. So a look-up is
-// never older than the question, and a folder that files are being added to is not read again for each of
-// them.
+// A cache of the names in the most recently used folders. inotify queues each change before the call that
+// made it returns, and the queue is drained before every look-up. So a result is never stale, and a folder
+// that files are being added to is not reread for each of them.
 class folder_memory {
 public:
     std::optional<std::string> find(int folder, const std::string& path, std::string_view name) {
@@ -100,17 +99,17 @@ public:
                 errno = ENOENT;
                 return remembered;
             }
-            folders_.erase(known); // a name is being changed just now, and only the disk knows which it has
+            folders_.erase(known); // a rename is in progress, so only the disk has the current name
         }
         const unique_descriptor opened(
             openat(folder, path.empty() ? "." : path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         name_set names;
         const bool complete = opened && names.read(opened.get());
-        // A folder that nobody may read shows no name in any other case. One that was there a moment ago has
-        // another name now, or is gone.
+        // An unreadable folder counts as having no match. One that existed a moment ago has been renamed or
+        // deleted.
         const int reason = complete || errno == EACCES ? ENOENT : errno == ENOENT ? EAGAIN : errno;
         auto found = names.first_like(name);
-        // The path may have come to lead elsewhere since the watch was set.
+        // The path may refer to another folder since the watch was set.
         if (complete && id >= 0 && reports_all_changes(opened.get()) &&
             watch(proc_path(opened.get())) == id) {
             evict();
@@ -128,12 +127,12 @@ private:
     struct folder_in_use {
         name_set names;
         std::uint64_t last_use;
-        std::uint32_t renaming = 0; // the number of a move whose old name was reported, and no new one yet
+        std::uint32_t renaming = 0; // the cookie of a rename whose new name has not been reported yet
     };
 
     static std::string proc_path(int descriptor) { return "/proc/self/fd/" + std::to_string(descriptor); }
 
-    // The number of the folder's watch: the same one for as long as it is watched, however it is reached.
+    // Returns the folder's watch descriptor, which is the same through any path while the folder is watched.
     int watch(const std::string& path) {
         return inotify_add_watch(changes_.get(), path.c_str(),
                                  IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_ONLYDIR);
@@ -186,7 +185,7 @@ private:
 
     std::mutex lock_;
     unique_descriptor changes_{inotify_init1(IN_NONBLOCK | IN_CLOEXEC)};
-    std::unordered_map<int, folder_in_use> folders_; // by the number of their watch
+    std::unordered_map<int, folder_in_use> folders_; // by watch descriptor
     std::uint64_t uses_ = 0;
 };
 
@@ -198,7 +197,7 @@ bool comes_before(std::string_view a, std::string_view b) {
 }
 
 std::optional<std::string> find_in_any_case(int folder, const std::string& path, std::string_view name) {
-    // Never destroyed: threads may still run while the process ends.
+    // Never destroyed: threads may still run while the process exits.
     static folder_memory& memory = *new folder_memory;
     return memory.find(folder, path, name);
 }

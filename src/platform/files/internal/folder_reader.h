@@ -1,4 +1,4 @@
-// Reading the names in a folder straight from the kernel. For this layer's own sources only.
+// Reading a folder's names directly from the kernel. Private to the platform layer.
 #pragma once
 
 #include <cstddef>
@@ -10,9 +10,9 @@
 
 namespace platform {
 
-// Calls visit(name, type) for every entry but "." and "..", in no order. The name ends with a zero byte and
-// lasts only during the call; the type is one of DT_DIR and its kin. False, with errno set, when reading
-// failed.
+// Calls visit(name, type) for every entry except "." and "..", in no particular order. The name is
+// NUL-terminated and valid only during the call; the type is a DT_ constant. Returns false with errno set if
+// reading fails.
 template <class Visit>
 bool read_names(int folder, Visit visit) {
     alignas(dirent64) char buffer[64 * 1024];
@@ -28,19 +28,20 @@ bool read_names(int folder, Visit visit) {
     }
 }
 
-// The names that the system sees in a folder, in the order of `comes_before`. The others cannot be expressed:
-// they hold a backslash, are no valid UTF-8, or differ from an earlier one only in case.
+// The names that the system sees in a folder, in the order of `comes_before`. The others cannot be
+// represented: they contain a backslash or invalid UTF-8, or differ from an earlier one only in case.
 struct visible_names {
     struct entry {
-        std::uint64_t start; // the first bytes in lower case, so that sorting seldom needs the whole names
-        std::size_t at;      // where the name begins in the text
+        // A sort key: the first bytes in lower case, so that whole names are seldom compared.
+        std::uint64_t start;
+        std::size_t at; // the name's offset in `text`
         std::uint32_t length;
         std::uint8_t type;
     };
 
-    std::vector<char> text; // each name ends with a zero byte
+    std::vector<char> text; // each name is NUL-terminated
     std::vector<entry> entries;
-    bool complete = true; // no name was left out
+    bool complete = true; // true if no name was omitted
 
     std::string_view name(const entry& e) const { return {text.data() + e.at, e.length}; }
 };

@@ -11,15 +11,15 @@
 namespace platform {
 namespace {
 
-// What the kernel takes in one piece, with room for the way to a folder's descriptor in front of it.
+// The longest path passed to the kernel at once; leaves room for a /proc/self/fd prefix.
 constexpr std::size_t max_piece = PATH_MAX - 64;
 
 bool read_status(int folder, const std::string& name, struct ::statx& status) {
     return statx(folder, name.c_str(), AT_SYMLINK_NOFOLLOW, wanted_status, &status) == 0;
 }
 
-// Whether something stands where the first `length` bytes of the path lead. What cannot be told counts as
-// there: the call that needs it will learn the reason.
+// Returns true if the first `length` bytes of the path name something that exists. Any error but ENOENT
+// counts as existing: the later call will report it.
 bool begins_with_existing(int folder, std::string& path, std::size_t length) {
     if (length == 0) return true;
     const char behind = std::exchange(path[length], '\0');
@@ -28,24 +28,23 @@ bool begins_with_existing(int folder, std::string& path, std::size_t length) {
     return exists;
 }
 
-// Fails because a folder on the way is missing, and not the file itself.
+// Returns false with the errno for a missing parent folder, as opposed to a missing file.
 bool fail_without_folder() {
     errno = ENOTDIR;
     return false;
 }
 
-// Gives the names of a path that does not exist as written the spelling that the disk has for them. The last
-// one may be missing in any case. False, with errno set, when a folder on the way is, or when that cannot be
-// told.
+// Corrects the case of a path's components to their spelling on the disk. The last component need not exist.
+// Returns false with errno set if a parent folder is missing or a look-up fails.
 bool respell(int folder, std::string& path) {
-    // Back to the longest beginning that exists.
+    // Find the longest prefix that exists.
     std::size_t end = path.size();
     do {
         const std::size_t before = path.rfind('/', end - 1);
         end = before == path.npos ? 0 : before;
     } while (!begins_with_existing(folder, path, end));
 
-    // From here on, one name at a time. The first one is known to be missing as written.
+    // Resolve the rest one component at a time. The first is known to be missing as written.
     for (bool missing = true; end < path.size(); missing = false) {
         const std::size_t begin = path[end] == '/' ? end + 1 : end;
         const std::size_t next = std::min(path.find('/', begin), path.size());
@@ -56,14 +55,14 @@ bool respell(int folder, std::string& path) {
             if (!spelled) return next == path.size() || fail_without_folder();
             path.replace(begin, name.size(), *spelled); // the same length: only A to Z differ
             if (next < path.size() && !begins_with_existing(folder, path, next))
-                return fail_without_folder(); // a dead link
+                return fail_without_folder(); // a dangling link
         }
         end = next;
     }
     return true;
 }
 
-// Opens the folder that the first names of a long path lead to, and leaves the rest of the path.
+// Opens the folder named by the first part of a long path, and leaves the remainder in `path`.
 bool enter(unique_descriptor& folder, std::string& path) {
     const int from = folder ? folder.get() : AT_FDCWD;
     const std::size_t cut = path.rfind('/', max_piece);
@@ -117,8 +116,8 @@ std::optional<native_place> locate(std::string_view path) {
         const std::string written = place.name_;
         std::string before;
         bool has_folder = false;
-        // Others may change the case of a name on the way meanwhile. It is missing when the same place is
-        // found to be free twice, and the first time when it is the one that is written.
+        // The case of a component may be changed concurrently. So the file counts as missing only if two
+        // attempts agree on the same path, or the first attempt agrees with the path as written.
         for (int tries = 0; tries < 8; ++tries) {
             before = std::exchange(place.name_, written);
             has_folder = respell(place.folder(), place.name_);

@@ -1,4 +1,4 @@
-// The real files behind our paths. For this layer's own sources only.
+// Resolving the system's paths to Linux files. Private to the platform layer.
 #pragma once
 
 #include "platform/internal/descriptor.h"
@@ -11,9 +11,8 @@
 
 namespace platform {
 
-// Where a path leads: an existing file or folder, or the free place for one in a folder that exists. It is
-// given as the calls that end in "at" take it, because a path may be longer than the kernel allows in one
-// piece:
+// A resolved path: an existing file or folder, or an unused name in an existing folder. It is a folder
+// descriptor plus a name, as for openat, because the whole path may exceed the kernel's limit:
 //
 //     const auto place = locate(path);
 //     if (!place) return false;
@@ -24,19 +23,19 @@ public:
     const char* name() const { return name_.c_str(); }
 
     bool exists() const { return exists_; }
-    const struct ::statx& status() const { return status_; } // of an existing one; links are not followed
+    const struct ::statx& status() const { return status_; } // if it exists; links are not followed
 
-    // The name with its last part as the caller wrote it, which differs from `name` when the file was found
-    // in another case.
+    // Returns the name with its last component as the caller wrote it, which differs from name() if the file
+    // was found in another case.
     const char* written_name() const { return written_name_.empty() ? name() : written_name_.c_str(); }
 
-    // Whether both are one file, maybe under two names.
+    // Returns true if both are the same file, possibly under two names.
     bool is_same_file(const native_place& other) const;
-    // Whether both are one name of one file, whatever leads there and in whatever case it is written: a move
-    // between them goes through, from `name` to `written_name`.
+    // Returns true if both are the same directory entry, through whatever path and in whatever case. A move
+    // between them is allowed, and renames name() to written_name().
     bool is_same_entry(const native_place& other) const;
 
-    // The folder that the last name stands in. Nothing, with errno set, when it cannot be opened.
+    // Opens the parent folder. Returns an empty descriptor with errno set on failure.
     unique_descriptor open_above(int flags = O_PATH) const;
 
 private:
@@ -49,14 +48,14 @@ private:
     struct ::statx status_ {};
 };
 
-// Nothing, with path_not_found as the last error, when the folder above is missing.
+// Resolves a path. Returns nullopt on failure, with path_not_found if the parent folder is missing.
 std::optional<native_place> locate(std::string_view path);
 
 inline std::string_view last_name(std::string_view path) {
     return path.substr(path.rfind('/') + 1);
 }
 
-// The text alone, from the root of the file system on, with every name as the caller wrote it.
+// Translates a path to an absolute Linux path without looking it up; names keep the caller's case.
 std::optional<std::string> to_native_text(std::string_view path);
 
 } // namespace platform

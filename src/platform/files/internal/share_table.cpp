@@ -24,7 +24,7 @@ struct user {
 
 struct share_table {
     std::mutex lock;
-    std::map<file_id, std::vector<user>> users; // of every file that this process has open
+    std::map<file_id, std::vector<user>> users; // for every file that this process has open
 
     bool allow(file_id file, file_use wanted) const {
         const auto found = users.find(file);
@@ -40,52 +40,54 @@ struct share_table {
     }
 };
 
-// Never destroyed: files may still be closed while the process ends.
+// Never destroyed: files may still be closed while the process exits.
 share_table& table() {
     static share_table& files = *new share_table;
     return files;
 }
 
-// File systems without locks leave only the table.
+// Returns false if another process holds a conflicting lock. Without lock support only the table applies.
 bool lock_against_processes(int descriptor, int mode) {
     return flock(descriptor, mode | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
-// A shared lock keeps out whoever wants to write alone. It goes together with writers that share writing, and
-// a network file system gives us no other for a file that we only read. Where we can have the lock alone, it
-// also keeps out others that change names; trying that gives up the shared lock, which is then taken again.
+// Locks a file for deleting or renaming. A shared lock excludes exclusive writers but is compatible with
+// writers that share writing, and it is all that a network file system grants on a read-only descriptor. An
+// exclusive lock, if available, also excludes other deletes and renames; a failed attempt at it drops the
+// shared lock, which is then taken again.
 bool lock_for_change(int descriptor) {
     return lock_against_processes(descriptor, LOCK_SH) &&
            (lock_against_processes(descriptor, LOCK_EX) || lock_against_processes(descriptor, LOCK_SH));
 }
 
-// Files whose names are about to change. No other process begins to write them alone meanwhile, or to change
-// their names.
+// Locks on files that are about to be deleted or renamed. Meanwhile no other process can open them as an
+// exclusive writer, or delete or rename them.
 class locked_files {
 public:
-    // sharing_violation when somebody has the file open and does not share deleting it. A name that does not
-    // exist is file_not_found, and cannot be locked: others may make it at any moment.
+    // Locks one file. Returns sharing_violation if it is open without share_delete, and file_not_found if the
+    // name does not exist: such a name cannot be locked, and may be created at any moment.
     std::uint32_t add(entry_name entry) {
-        // Again when another process was faster, and the name is free or another file's.
+        // Retry if another process has removed or replaced the file meanwhile.
         for (int tries = 0; tries < 100; ++tries) {
             struct stat file;
             if (fstatat(entry.folder, entry.name, &file, AT_SYMLINK_NOFOLLOW) != 0) return file_error(errno);
             if (!S_ISREG(file.st_mode)) return no_error;
             if (!table().allow(id_of(file), {.does = share_delete, .allows = share_all}))
                 return sharing_violation;
-            // Where we have a writer nobody else writes alone, and its own lock would be in the way.
+            // If this process writes the file, no other is an exclusive writer, and our own lock would
+            // conflict.
             if (table().writes(id_of(file)) || has(id_of(file))) return no_error;
             unique_descriptor opened(
                 openat(entry.folder, entry.name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
             if (!opened && errno == ENOENT) continue;
             if (!opened && (errno == EMFILE || errno == ENFILE)) return file_error(errno);
-            if (!opened) return no_error; // who may not read it may still delete it
+            if (!opened) return no_error; // an unreadable file may still be deleted
             if (!lock_for_change(opened.get())) return sharing_violation;
             files_.push_back({id_of(file), std::move(opened)});
             if (leads_to(files_.back().descriptor.get(), entry.folder, entry.name, AT_SYMLINK_NOFOLLOW))
                 return no_error;
         }
-        return sharing_violation; // unlocked, it could be a file that somebody writes
+        return sharing_violation; // without a lock, it could be a file that is being written
     }
 
     void unlock() {
@@ -125,7 +127,7 @@ void share_claim::release() {
     if (descriptor_ < 0) return;
     share_table& files = table();
     const std::scoped_lock hold(files.lock);
-    flock(descriptor_, LOCK_UN); // the descriptor itself may live on for a moment
+    flock(descriptor_, LOCK_UN); // the descriptor may stay open a little longer
     const auto found = files.users.find(file_);
     std::erase_if(found->second, [&](const user& u) { return u.descriptor == descriptor_; });
     if (found->second.empty()) files.users.erase(found);
@@ -134,12 +136,13 @@ void share_claim::release() {
 
 std::uint32_t change_names(std::initializer_list<entry_name> files,
                            const std::function<std::uint32_t()>& change) {
-    locked_files locked; // closed when the table is free again: that may free a large file's space
+    locked_files locked; // closed after the table is unlocked: freeing a large file's space can be slow
     const std::scoped_lock hold(table().lock);
     std::uint32_t error = no_error;
     for (const entry_name& entry : files) {
         error = locked.add(entry);
-        if (error == file_not_found && &entry != files.begin()) error = no_error; // a free place to move to
+        // A move's target need not exist.
+        if (error == file_not_found && &entry != files.begin()) error = no_error;
         if (error != no_error) break;
     }
     if (error == no_error) error = change();

@@ -19,10 +19,11 @@ namespace {
 constexpr unsigned reading = socket_readable | socket_incoming;
 constexpr unsigned writing = socket_writable | socket_connected;
 
-// One thread that watches every bound socket of the process. It starts with the first one and never ends.
+// One thread that watches all of the process's sockets that are bound to events. It starts on first use and
+// never ends.
 class activity_watcher {
 public:
-    // Null, with errno set, when the first one cannot start.
+    // Returns the watcher, or null with errno set if it cannot be started.
     static activity_watcher* get() {
         try {
             static activity_watcher* const watcher = new activity_watcher;
@@ -33,7 +34,7 @@ public:
         }
     }
 
-    // Tells the socket of the next event, and then no more until it is asked again.
+    // Arms a one-shot notification of the socket. Returns false with errno set on failure.
     bool watch(int descriptor, handle socket, unsigned activities, bool watched_before) {
         epoll_event event{.events = EPOLLONESHOT, .data = {.u64 = static_cast<std::uint64_t>(socket)}};
         if (activities & reading) event.events |= EPOLLIN;
@@ -99,7 +100,7 @@ unsigned socket_binding::probe(int descriptor, handle socket) {
         if (happened & socket_connected) error_ = take_socket_error(descriptor);
         awaited_ &= ~happened;
         happened_ |= happened;
-        set_event(event_); // when it was closed, nobody waits for this any more
+        set_event(event_); // fails harmlessly if the event was closed
     }
     watch(descriptor, socket);
     return happened;
@@ -119,9 +120,9 @@ void socket_binding::forget_connect() {
     happened_ &= ~socket_connected;
 }
 
-// Watches for what is awaited. A socket that may await something again later stays with the watcher, so that
-// only the first time can fail. One that only waited for its connect leaves, or all its traffic would pass
-// by.
+// Arms the watcher for the awaited activities. A socket that may be re-armed later stays registered, so that
+// only the first call can fail. One that only waited for its connect is removed, or all its traffic would
+// pass through the watcher's epoll set.
 int socket_binding::watch(int descriptor, handle socket) {
     if (awaited_) {
         activity_watcher* const watcher = activity_watcher::get();

@@ -1,34 +1,34 @@
-// The event that a socket reports to. For this layer's own sources only.
+// The binding of a socket's activities to an event. Private to the platform layer.
 #pragma once
 
 #include "platform/net/socket.h"
 
 namespace platform {
 
-// Tells each activity once: those that are awaited are watched for, and one that has happened is awaited
-// again only after the call that answers it. The socket's lock is held around every call.
+// Signals each activity once: after it has occurred, only the matching socket call re-arms it. The socket's
+// lock must be held around every call.
 class socket_binding {
 public:
-    // These return 0, or an errno when the system cannot watch one more socket.
+    // Both return 0, or an errno if the socket cannot be added to the watcher.
     int bind(int descriptor, handle socket, handle event, unsigned wanted, unsigned possible);
     int await(int descriptor, handle socket, unsigned activities);
 
-    // For the watcher, which saw something, maybe some time ago: finds out what has happened, sets the event
-    // and returns the activities.
+    // Polls the socket after a notification, which may be stale. Sets the event if an awaited activity has
+    // occurred, and returns those activities.
     unsigned probe(int descriptor, handle socket);
     activity_report report();
     void dissolve(int descriptor);
 
-    // An earlier connect does not count any more.
+    // Discards the state of an earlier connect.
     void forget_connect();
 
 private:
     int watch(int descriptor, handle socket);
 
     handle event_ = handle::none;
-    unsigned wanted_ = 0;   // what the event is bound to
-    unsigned awaited_ = 0;  // those of them that are to be told when they happen next
-    unsigned happened_ = 0; // since the last report
+    unsigned wanted_ = 0;   // the activities that the event is bound to
+    unsigned awaited_ = 0;  // those of them that are armed
+    unsigned happened_ = 0; // occurred since the last report
     std::uint32_t error_ = 0;
     bool watched_ = false;
 };

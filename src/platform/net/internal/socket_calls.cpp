@@ -12,7 +12,7 @@ int error_of(int result) {
     return result < 0 ? errno : 0;
 }
 
-// An endpoint as the system calls take it.
+// An endpoint as a sockaddr.
 class system_address {
 public:
     explicit system_address(endpoint end) {
@@ -75,7 +75,7 @@ int send(int descriptor, const void* data, std::size_t size, std::uint32_t& byte
 int receive_from(int descriptor, void* data, std::size_t size, std::uint32_t& bytes, endpoint& from) {
     sockaddr_in sender{};
     socklen_t length = sizeof sender;
-    // With MSG_TRUNC the answer is the datagram's whole length, also when it was cut.
+    // With MSG_TRUNC the result is the datagram's full length, even if it was truncated.
     const ssize_t sent =
         ::recvfrom(descriptor, data, size, MSG_TRUNC, reinterpret_cast<sockaddr*>(&sender), &length);
     if (sent < 0) return errno;
@@ -100,7 +100,7 @@ int accept_from(int listener, accepted_socket& accepted) {
     do {
         descriptor =
             ::accept4(listener, reinterpret_cast<sockaddr*>(&peer), &length, SOCK_NONBLOCK | SOCK_CLOEXEC);
-    } while (descriptor < 0 && errno == ECONNABORTED); // gone before anybody looked
+    } while (descriptor < 0 && errno == ECONNABORTED); // the peer gave up before the accept
     if (descriptor < 0) return errno;
     length = sizeof local;
     ::getsockname(descriptor, reinterpret_cast<sockaddr*>(&local), &length);

@@ -1,4 +1,4 @@
-// System calls on sockets, in our terms: each returns 0 or an errno. For this layer's own sources only.
+// Wrappers of the socket system calls; each returns 0 or an errno. Private to the platform layer.
 #pragma once
 
 #include "platform/net/socket.h"
@@ -15,12 +15,12 @@ int connect(int descriptor, endpoint peer);
 int disconnect(int descriptor);
 int listen(int descriptor, int backlog);
 
-// Streams. A send goes on behind the bytes that were sent before.
+// Stream calls. send resumes after the first `bytes` bytes and updates that count.
 int receive(int descriptor, void* data, std::size_t size, std::uint32_t& bytes);
 int send(int descriptor, const void* data, std::size_t size, std::uint32_t& bytes);
 int accept_from(int listener, accepted_socket& accepted);
 
-// Datagrams. EMSGSIZE when one was longer than the memory.
+// Datagram calls. receive_from returns EMSGSIZE if the datagram was longer than the buffer.
 int receive_from(int descriptor, void* data, std::size_t size, std::uint32_t& bytes, endpoint& from);
 int send_to(int descriptor, const void* data, std::size_t size, std::uint32_t& bytes, endpoint to);
 

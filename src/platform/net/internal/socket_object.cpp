@@ -46,8 +46,8 @@ void socket_object::on_close() {
 bool socket_object::bind(endpoint local) {
     const std::scoped_lock hold(lock_);
     if (!is_open()) return false;
-    // A listener that starts again would otherwise wait for its old connections to be forgotten. Two live
-    // listeners still exclude each other; two datagram sockets would not.
+    // Without this a restarted listener would wait for its old connections to expire. Two open listeners
+    // still exclude each other; two datagram sockets would not.
     if (state_ != state::datagrams) set_option(descriptor_.get(), SOL_SOCKET, SO_REUSEADDR, 1);
     return succeeds(platform::bind(descriptor_.get(), local));
 }
@@ -64,13 +64,13 @@ bool socket_object::connect(endpoint peer) {
     if (!is_open()) return false;
     if (is_connected()) return succeeds(EISCONN);
     if (state_ != state::unconnected) {
-        // What is left of an attempt would answer for the next one.
+        // Clear the previous attempt, whose result would be taken for the next one's.
         binding_.forget_connect();
         disconnect(descriptor_.get());
     }
     const int error = platform::connect(descriptor_.get(), peer);
     state_ = !error ? state::connected : error == EINPROGRESS ? state::connecting : state::failed;
-    // Only now: from a socket that does not yet connect the watcher would hear of a hang-up at once.
+    // Arm the watcher only now: before connect() it would report a hang-up at once.
     const int unwatched =
         state_ == state::connecting ? binding_.await(descriptor_.get(), id_, socket_connected) : 0;
     return succeeds(unwatched ? unwatched : error);
@@ -126,7 +126,7 @@ bool socket_object::is_open() const {
     return bool(descriptor_);
 }
 
-// Whether the socket is one that can do what the request asks for.
+// Returns true if the socket's state allows this kind of request.
 bool socket_object::serves(const io_request& request) {
     switch (request.kind_) {
     case io_request::kind::receive:
@@ -141,7 +141,7 @@ bool socket_object::succeeds(int error) {
     return !error;
 }
 
-// A connect that worked may be known before anybody was told.
+// Returns true if the socket is connected, even if the watcher has not reported that yet.
 bool socket_object::is_connected() {
     sockaddr_in peer;
     socklen_t length = sizeof peer;

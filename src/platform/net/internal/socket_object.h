@@ -1,4 +1,4 @@
-// What stands behind a socket's handle. For this layer's own sources only.
+// The object behind a socket handle. Private to the platform layer.
 #pragma once
 
 #include "platform/internal/descriptor.h"
@@ -10,8 +10,8 @@
 
 namespace platform {
 
-// An open socket. All its calls run under one lock and none of them waits, so closing it is at once the end
-// of everything that others do with it.
+// An open socket. All its calls run under one lock and none blocks, so closing it immediately ends every
+// other use.
 class socket_object final : public object {
 public:
     enum class state { datagrams, unconnected, connecting, failed, connected, listening };
@@ -22,8 +22,8 @@ public:
 
     bool start(const std::shared_ptr<queue_core>& queue, io_request& request);
     void cancel();
-    void on_ready(std::uint32_t events); // the queue's taker saw these epoll events
-    void on_activity();                  // the watcher of bound events saw something
+    void on_ready(std::uint32_t events); // called by the queue's consumer with epoll events
+    void on_activity();                  // called by the activity watcher
     void on_close() override;
 
     bool bind(endpoint local);
@@ -36,7 +36,7 @@ public:
     bool bind_event(handle event, unsigned activities);
     std::optional<activity_report> read_activities();
 
-    // Makes a system call that returns 0 or an errno.
+    // Runs a system call that returns 0 or an errno. Returns false with last_error() set on failure.
     template <class Call>
     bool with_descriptor(Call&& call) {
         const std::scoped_lock hold(lock_);
@@ -44,7 +44,7 @@ public:
     }
 
 private:
-    // These leave the reason in last_error() when they return false.
+    // These set last_error() when they return false.
     bool is_open() const;
     bool serves(const io_request& request);
     static bool succeeds(int error);
@@ -52,7 +52,7 @@ private:
     bool is_connected();
 
     std::mutex lock_;
-    unique_descriptor descriptor_; // none once it is closed
+    unique_descriptor descriptor_; // empty once closed
     handle id_ = handle::none;
     state state_;
     socket_transfers transfers_;

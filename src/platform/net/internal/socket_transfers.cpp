@@ -11,10 +11,10 @@
 namespace platform {
 namespace {
 
-// After these no further event tells that there is something to read.
+// After these events, no further one announces that the socket is readable.
 constexpr std::uint32_t lasting = EPOLLRDHUP | EPOLLHUP | EPOLLERR | EPOLLPRI;
 
-// So many receives in a row find their memory still in the processor's cache. Then others get their turn.
+// Consecutive receives keep their buffer in the CPU cache; after this many, other sockets get a turn.
 constexpr unsigned longest_row = 32;
 
 } // namespace
@@ -51,7 +51,7 @@ void socket_transfers::cancel() {
 
 void socket_transfers::close(int descriptor) {
     cancel();
-    // Closing the descriptor alone would not do while a child process that is just starting has it too.
+    // Closing the descriptor is not enough: a child process that is just starting may still share it.
     if (watched_events_) queue_->unwatch(descriptor);
 }
 
@@ -66,7 +66,7 @@ bool socket_transfers::join(const std::shared_ptr<queue_core>& queue) {
     return true;
 }
 
-// Moves what can be moved now, and sees to it that an event tells when the rest can be.
+// Runs the requests that can proceed now, and watches the socket if any remain.
 void socket_transfers::serve(int descriptor, handle socket, direction& side) {
     while (!side.waiting.empty() && side.ready)
         if (attempt(descriptor, side, side.waiting.front())) queue_->finish(side.waiting.pop());
@@ -74,16 +74,16 @@ void socket_transfers::serve(int descriptor, handle socket, direction& side) {
         end_requests(side, socket_error(errno));
 }
 
-// False when the request has to wait for more.
+// Tries a request. Returns false if it would block.
 bool socket_transfers::attempt(int descriptor, direction& side, io_request& request) {
     const int error = call(descriptor, request);
     side.ready = error != EAGAIN;
     if (!side.ready) return false;
     request.error = socket_error(error);
-    // A receive that was given less than it asked for has emptied the socket: the next one need not try.
+    // A short receive has drained the socket, so the next one need not try.
     if (request.kind_ == io_request::kind::receive && request.bytes > 0 && request.bytes < request.size_)
         side.ready = stays_readable_;
-    // Watched anew, the socket is heard of again at once, but after those that are ready by now.
+    // Watching the socket again reports it at once, but behind the sockets that are already ready.
     if (&side == &in_ && ++received_in_a_row_ == longest_row) side.ready = side.watched = false;
     return true;
 }
@@ -104,7 +104,7 @@ bool socket_transfers::watch(int descriptor, handle socket, direction& side) {
     return side.watched;
 }
 
-// 0 or an errno.
+// Makes the request's system call. Returns 0 or an errno.
 int socket_transfers::call(int descriptor, io_request& request) {
     switch (request.kind_) {
     case io_request::kind::receive: return receive(descriptor, request.data_, request.size_, request.bytes);

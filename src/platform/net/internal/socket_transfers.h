@@ -1,27 +1,27 @@
-// The requests that a socket serves. For this layer's own sources only.
+// A socket's pending requests. Private to the platform layer.
 #pragma once
 
 #include "platform/queue/internal/queue_core.h"
 
 namespace platform {
 
-// Serves each direction's requests in the order of their starts. A request is tried at once; it waits only
-// when the socket has nothing to give, or no room. The socket's lock is held around every call, so that
-// nobody touches the memory of a request that has ended.
+// Serves each direction's requests in the order of their starts. A request is tried at once and waits only if
+// it would block. The socket's lock must be held around every call, so that a completed request's buffer is
+// never touched.
 class socket_transfers {
 public:
-    // False, with the reason in last_error(), when the socket belongs to another queue.
+    // Starts a request. Returns false with last_error() set if the socket belongs to another queue.
     bool start(int descriptor, handle socket, const std::shared_ptr<queue_core>& queue, io_request& request);
-    // The queue's taker saw these epoll events.
+    // Handles epoll events; called by the queue's consumer.
     void on_ready(int descriptor, handle socket, std::uint32_t events);
     void cancel();
-    void close(int descriptor); // cancels, and no event comes any more
+    void close(int descriptor); // cancels the requests and stops watching
 
 private:
     struct direction {
         request_list waiting;
-        bool ready = true;    // a call may have something to do; when not, an event will say so
-        bool watched = false; // the queue's taker hears that event
+        bool ready = true;    // a call may succeed; if false, wait for an event
+        bool watched = false; // that event is registered with the queue
     };
 
     bool join(const std::shared_ptr<queue_core>& queue);
@@ -34,12 +34,12 @@ private:
     bool watch(int descriptor, handle socket, direction& side);
     static int call(int descriptor, io_request& request);
 
-    std::shared_ptr<queue_core> queue_; // that of the first request
+    std::shared_ptr<queue_core> queue_; // set by the first request
     direction in_;
     direction out_;
     std::uint32_t watched_events_ = 0;
     unsigned received_in_a_row_ = 0; // since the last event
-    bool stays_readable_ = false;    // no further event will tell of the peer's end, or of an error
+    bool stays_readable_ = false;    // end of stream or an error, which no further event will announce
 };
 
 } // namespace platform

@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::uint64_t woken = 0; // no socket has this id
 
-// What is left of a wait, in the milliseconds of epoll_wait.
+// The remaining time of a wait, as a timeout for epoll_wait.
 class time_left {
 public:
     using clock = std::chrono::steady_clock;
@@ -40,15 +40,15 @@ private:
 queue_core::queue_core()
     : poll_(::epoll_create1(EPOLL_CLOEXEC)), wake_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
       files_(std::in_place, [this](io_request& transfer) { finish(transfer); }) {
-    // Edge-triggered, so that nobody ever has to read it.
+    // Edge-triggered, so that the eventfd never has to be read.
     epoll_event event{.events = EPOLLIN | EPOLLET, .data = {.u64 = woken}};
     if (!poll_ || !wake_ || ::epoll_ctl(poll_.get(), EPOLL_CTL_ADD, wake_.get(), &event) != 0)
         throw std::system_error(errno, std::generic_category(), "no completion queue");
 }
 
 io_request* queue_core::take(std::uint32_t milliseconds) {
-    // However fast packets are posted, the sockets get their turn: after a long row one before each packet,
-    // until all that are ready have had it.
+    // Keep a flood of packets from starving the sockets: after this many in a row, serve one ready socket
+    // before each packet until all have had a turn.
     constexpr unsigned longest_row = 128;
     if (++taken_in_a_row_ >= longest_row) {
         if (ready_.empty()) find_ready_sockets(0);
@@ -86,7 +86,7 @@ void queue_core::serve_next_socket() {
     const epoll_event event = ready_.front();
     ready_ = ready_.subspan(1);
     if (event.data.u64 == woken) return;
-    // Nothing but sockets is watched, and one that was closed meanwhile is not found.
+    // Only sockets are watched, so the cast is safe; one that was closed meanwhile is not found.
     if (const auto found = find_object(handle(event.data.u64)))
         static_cast<socket_object&>(*found).on_ready(event.events);
 }

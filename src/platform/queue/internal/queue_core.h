@@ -1,4 +1,4 @@
-// The inside of a completion queue, which sockets hold on to. For this layer's own sources only.
+// The state of a completion queue, shared with its sockets. Private to the platform layer.
 #pragma once
 
 #include "platform/internal/descriptor.h"
@@ -11,8 +11,8 @@
 
 namespace platform {
 
-// Collects what has come back, and lets the taker look after the sockets while it waits. It outlives its
-// completion_queue as long as a socket knows it.
+// Collects completions, and lets the consumer (the thread that calls take) serve the sockets while it waits.
+// It outlives its completion_queue as long as a socket refers to it.
 class queue_core {
 public:
     queue_core();
@@ -21,14 +21,14 @@ public:
     void finish(io_request& request); // any thread
     bool is_last(const io_request& request) const { return finished_.is_last(request); }
 
-    // From now on the socket with this id hears from the taker when something can be moved again: about one
-    // of the events, or about anything new. False, with errno, when the system refuses.
+    // Registers the socket for edge-triggered events, which the consumer passes to its on_ready. Returns
+    // false with errno set on failure.
     bool watch(int descriptor, handle socket, std::uint32_t events, bool watched_before);
     void unwatch(int descriptor);
 
     file_transfers& files() { return *files_; }
 
-    // After the end requests may be gone: nobody touches those that are still waiting.
+    // Shuts the queue down. Pending requests may be destroyed afterwards, so they are never touched again.
     void end();
     bool ended();
     template <class Action>
@@ -38,18 +38,18 @@ public:
     }
 
 private:
-    io_request* next_finished(); // null when no ready socket has one to give either
+    io_request* next_finished(); // null if no ready socket yields one either
     void find_ready_sockets(int milliseconds);
     void serve_next_socket();
 
     finished_requests finished_;
     unsigned taken_in_a_row_ = 0;
     const unique_descriptor poll_;
-    const unique_descriptor wake_; // written when something has come while the taker sleeps
-    // One socket is served after the other, each for a while: its next request then finds its memory still
-    // in the processor's cache.
+    const unique_descriptor wake_; // written when a completion arrives while the consumer sleeps
+    // Sockets are served one after the other, each for a while, so that a socket's next request finds its
+    // buffer still in the CPU cache.
     std::array<epoll_event, 64> events_;
-    std::span<const epoll_event> ready_; // those of the events that are still to be looked at
+    std::span<const epoll_event> ready_; // the events not yet handled
     std::optional<file_transfers> files_;
     std::mutex ending_;
     bool ended_ = false;

@@ -1,5 +1,5 @@
-// Lists of requests. A request is in one of them at most, and joining costs no memory. For this layer's own
-// sources only.
+// Intrusive lists of requests: a request is in at most one, and adding it does not allocate. Private to the
+// platform layer.
 #pragma once
 
 #include "platform/queue/completion_queue.h"
@@ -8,7 +8,7 @@
 
 namespace platform {
 
-// First in, first out, under its owner's lock.
+// A FIFO list, guarded by its owner's lock.
 class request_list {
 public:
     bool empty() const { return !first_; }
@@ -31,14 +31,14 @@ public:
 
 private:
     io_request* first_ = nullptr;
-    io_request* last_ = nullptr; // valid while there is a first
+    io_request* last_ = nullptr; // valid only if the list is not empty
 };
 
-// What has come back: first in, first out, from any thread to the one that takes, without a lock. It knows
-// whether the taker sleeps, so that only then somebody has to wake it.
+// A lock-free FIFO queue of completions, with many producers and one consumer. It records whether the
+// consumer sleeps, so that producers wake it only then.
 class finished_requests {
 public:
-    // True when the taker sleeps. Only the first to come is told.
+    // Appends a request. Returns true if the caller must wake the consumer; only one producer gets true.
     bool push(io_request& request) {
         io_request* newest = newest_.load(std::memory_order_relaxed);
         do {
@@ -48,12 +48,12 @@ public:
         return newest == &asleep_;
     }
 
-    // Nothing came after it, and the taker has not seen it.
+    // Returns true if nothing was pushed after the request and the consumer has not fetched it.
     bool is_last(const io_request& request) const {
         return newest_.load(std::memory_order_relaxed) == &request;
     }
 
-    // The rest is for the taker.
+    // The remaining methods are for the consumer only.
     io_request* pop() {
         if (!oldest_ && newest_.load(std::memory_order_relaxed)) take_over();
         io_request* const popped = oldest_;
@@ -61,7 +61,7 @@ public:
         return popped;
     }
 
-    // False when something has come meanwhile.
+    // Marks the consumer as sleeping. Returns false instead if the queue is not empty.
     bool fall_asleep() {
         io_request* none = nullptr;
         return !oldest_ && newest_.compare_exchange_strong(none, &asleep_, std::memory_order_relaxed);
@@ -73,7 +73,7 @@ public:
     }
 
 private:
-    // Turns the newest-first chain around.
+    // Fetches the producers' newest-first list and reverses it.
     void take_over() {
         io_request* next = newest_.exchange(nullptr, std::memory_order_acquire);
         while (next) {
@@ -84,9 +84,9 @@ private:
         }
     }
 
-    alignas(64) std::atomic<io_request*> newest_{nullptr}; // a chain down to the oldest, or &asleep_
-    alignas(64) io_request* oldest_ = nullptr;             // a chain up to the newest that was taken over
-    io_request asleep_;                                    // only its address says something
+    alignas(64) std::atomic<io_request*> newest_{nullptr}; // linked newest first, or &asleep_
+    alignas(64) io_request* oldest_ = nullptr;             // the consumer's list, oldest first
+    io_request asleep_;                                    // a sentinel; only its address is used
 };
 
 } // namespace platform

@@ -26,7 +26,7 @@ std::string from_utf16_bytes(std::string_view bytes) {
 profile_text::profile_text(std::string bytes)
     : bytes_(std::move(bytes)), wide_(bytes_.starts_with("\xFF\xFE")) {
     const std::size_t unit = wide_ ? 2 : 1;
-    bytes_.resize(bytes_.size() / unit * unit); // half a unit at the end is nobody's text
+    bytes_.resize(bytes_.size() / unit * unit); // drop an incomplete code unit at the end
     std::size_t begin = wide_ ? 2 : bytes_.starts_with("\xEF\xBB\xBF") ? 3 : 0;
     for (std::size_t i = begin; i + unit <= bytes_.size(); i += unit) {
         if (bytes_[i] != '\n' || (wide_ && bytes_[i + 1] != 0)) continue;
@@ -42,7 +42,7 @@ void profile_text::add_line(std::size_t begin, std::size_t end) {
     if (text.ends_with('\r'))
         end -= wide_ ? 2 : 1;
     else if (lines_.empty() && end < bytes_.size())
-        line_break_ = "\n"; // a file that does without carriage returns gets none
+        line_break_ = "\n"; // keep the file's line ending style
 
     const std::string_view content = trim(text);
     const std::size_t bracket = content.rfind(']');
@@ -82,7 +82,7 @@ std::string profile_text::with(std::string_view section, std::string_view key, s
     if (const line* old = find(section, key)) {
         result.replace(old->begin, old->end - old->begin, encode(old->name + "=" + std::string(value)));
     } else if (!lines.empty()) {
-        // Behind the last line that says something: comments at the end often belong to the next section.
+        // Insert after the last line with content: trailing comments often belong to the next section.
         const auto last = std::find_if(lines.rbegin(), lines.rend(),
                                        [](const line& each) { return each.kind != line::nothing; });
         result.insert(last->end, encode(std::string(line_break_) + text));

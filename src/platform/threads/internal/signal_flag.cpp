@@ -21,10 +21,10 @@ bool signal_flag::clear() {
     while (set_) {
         eventfd_t count;
         if (::eventfd_read(wake_.get(), &count) == 0) {
-            set_.exchange(false); // an exchange, to see all that was done before the flag was set again
+            set_.exchange(false); // an exchange, to acquire all writes made before the flag was set again
             return true;
         }
-        std::this_thread::yield(); // another thread is just between the flag and the descriptor
+        std::this_thread::yield(); // another thread has updated only one of flag and descriptor so far
     }
     return false;
 }

@@ -1,4 +1,4 @@
-// What events and threads are to those who wait for them. For this layer's own sources only.
+// The waitable state of events and threads. Private to the platform layer.
 #pragma once
 
 #include "platform/internal/descriptor.h"
@@ -8,20 +8,20 @@
 
 namespace platform {
 
-// Set or clear. The flag answers whoever only asks; the descriptor wakes whoever sleeps. They agree whenever
-// no thread is at work on them: setting stores the flag first, clearing takes the descriptor's count first.
+// A flag that can be waited for. The atomic answers polls; the descriptor wakes sleepers. They agree except
+// during a call: set() stores the atomic first, clear() reads the descriptor's count first.
 class signal_flag : public waitable {
 public:
     explicit signal_flag(unique_descriptor wake) : wake_(std::move(wake)) {}
 
-    // What a new flag rests on; empty, with the reason in last_error(), when there is none to be had.
+    // Creates the eventfd for a new flag. Returns an empty descriptor with last_error() set on failure.
     static unique_descriptor make_descriptor();
 
     int descriptor() const override { return wake_.get(); }
     bool is_signalled() const override { return set_; }
 
     void set();
-    bool clear(); // whether it was set: of several threads that clear it only one gets true
+    bool clear(); // returns true if it was set; only one of several concurrent callers gets true
 
 private:
     std::atomic<bool> set_{false};
