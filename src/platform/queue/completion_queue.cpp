@@ -87,6 +87,10 @@ bool completion_queue::cancel(handle device) {
     return true;
 }
 
+void completion_queue::wait_for_file_transfers() {
+    core_->files().wait_until_idle();
+}
+
 // A request that is used again while it is still in a list would break the list.
 void completion_queue::begin(io_request& request) {
     if (request.in_flight_) fail("a request was used again before it had come back");

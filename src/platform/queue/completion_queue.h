@@ -95,6 +95,9 @@ public:
     // Completes all requests of the device with operation_aborted, except a file transfer already running.
     bool cancel(handle device);
 
+    // Waits until every file transfer that was started has ended and can be taken.
+    void wait_for_file_transfers();
+
 private:
     static void begin(io_request& request);
     bool start(handle socket, io_request& request, io_request::kind kind, void* data, std::uint32_t size);

@@ -44,12 +44,18 @@ void file_transfers::cancel(const file_object& file) {
         finish(transfer, operation_aborted, 0);
     }
     waiting_ = others;
+    became_idle_.notify_all();
+}
+
+void file_transfers::wait_until_idle() {
+    std::unique_lock hold(lock_);
+    became_idle_.wait(hold, [this] { return waiting_.empty() && idle_ == threads_.size(); });
 }
 
 void file_transfers::run() {
     std::unique_lock hold(lock_);
     while (true) {
-        ++idle_;
+        if (++idle_ == threads_.size()) became_idle_.notify_all();
         changed_.wait(hold, [this] { return ending_ || !waiting_.empty(); });
         --idle_;
         if (ending_) return;

@@ -25,6 +25,9 @@ public:
     // Ends those transfers of the file that have not begun.
     void cancel(const file_object& file);
 
+    // Waits until no transfer is waiting or running.
+    void wait_until_idle();
+
 private:
     void run();
     void finish(io_request& transfer, std::uint32_t error, std::size_t bytes);
@@ -34,6 +37,7 @@ private:
     const on_finished finished_;
     std::mutex lock_;
     std::condition_variable changed_;
+    std::condition_variable became_idle_;
     request_list waiting_;
     std::size_t waiting_count_ = 0;
     std::size_t idle_ = 0; // threads that have nothing to do, or have not yet seen what came
