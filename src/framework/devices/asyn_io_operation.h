@@ -56,6 +56,8 @@ public:
     void begin(request_type type, platform::handle device);
     void not_begun() { pending_ = false; }
     bool is_pending() const { return pending_; }
+    request_type type() const { return type_; }
+    platform::handle device() const { return device_; }
 
     // If the request has not returned by then, the device's requests are cancelled.
     void set_deadline(std::uint32_t milliseconds) { manager_.timers().set_timer(*this, milliseconds); }

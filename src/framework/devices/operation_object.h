@@ -5,6 +5,8 @@
 #include "interfaces/asyn_io_operation.h"
 #include "platform/com/com_object.h"
 
+#include <span>
+
 namespace framework {
 
 class CAsynIoOperation;
@@ -30,7 +32,10 @@ public:
     // What devices ask before they start a request.
     bool is_busy() const { return record_.is_pending() || param_ == not_set; }
     bool has_buffer_window() const;
-    bool has_segments() const { return !record_.segments.empty(); }
+    bool has_segments() const { return current_segment_ < record_.segments.size(); }
+    std::span<void* const> remaining_segments() const {
+        return std::span(record_.segments).subspan(current_segment_);
+    }
     std::uint32_t window_offset() const { return window_offset_; }
     std::uint32_t window_length() const { return window_length_; }
 

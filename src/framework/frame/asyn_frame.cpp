@@ -6,6 +6,7 @@
 #include "framework/devices/udp_socket.h"
 #include "framework/dns/asyn_dns.h"
 #include "framework/dns/resolver.h"
+#include "framework/files/asyn_file.h"
 #include "framework/layers/speed_limit.h"
 #include "framework/layers/speed_limit_socket.h"
 #include "interfaces/connect_manager.h"
@@ -59,7 +60,7 @@ HRESULT CAsynFrame::start(IDownloadLib* host, bool run_in_ui_thread, ISetting* s
         host_->RegisterObject(IConnectManager::iid, &engine_.connects->reports());
         host_->RegisterObject(IAsynFrame::iid, static_cast<IAsynFrame3*>(this));
     }
-    if (engine_.io_manager.start(*this)) return S_OK;
+    if (engine_.file_helper.start() && engine_.io_manager.start(*this)) return S_OK;
     on_loop_leave();
     Uninit();
     return E_FAIL;
@@ -68,6 +69,8 @@ HRESULT CAsynFrame::start(IDownloadLib* host, bool run_in_ui_thread, ISetting* s
 HRESULT CAsynFrame::Uninit() {
     if (!started_) return E_UNEXPECTED;
     engine_.io_manager.stop();
+    engine_.file_helper.stop();
+    engine_.io_manager.queue().wait_for_file_transfers();
     if (host_) {
         host_->UnregisterObject(IConnectManager::iid);
         host_->UnregisterObject(IAsynFrame::iid);
@@ -215,6 +218,23 @@ HRESULT CAsynFrame::CreateIcmpSocket(IAsynIcmpSocket** out) {
 
 HRESULT CAsynFrame::CreateDns(IAsynDns** out) {
     return create_device<CAsynDns>(out, engine_.io_manager);
+}
+
+HRESULT CAsynFrame::CreateFile(IAsynFile** out) {
+    return create_device<CAsynFile>(out, engine_);
+}
+
+HRESULT CAsynFrame::CreateFileWithSize(IAsynIoOperation* operation, std::uint32_t size_low,
+                                       std::uint32_t size_high, std::uint32_t path_length, const char* path) {
+    return create_with_size(engine_, request_type::create_file, operation, size_low, size_high, path_length,
+                            path);
+}
+
+HRESULT CAsynFrame::CreateFileWithSizeChecked(IAsynIoOperation* operation, std::uint32_t size_low,
+                                              std::uint32_t size_high, std::uint32_t path_length,
+                                              const char* path) {
+    return create_with_size(engine_, request_type::resize_file, operation, size_low, size_high, path_length,
+                            path);
 }
 
 HRESULT CAsynFrame::SetMaxSynCount(std::uint32_t count) {

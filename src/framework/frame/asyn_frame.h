@@ -62,6 +62,13 @@ public:
     HRESULT CreateSpeedLimitSocket(IAsynTcpSocket* inner, ISpeedLimit* read, ISpeedLimit* write,
                                    IAsynTcpSocket** out) override;
 
+    HRESULT CreateFile(IAsynFile** out) override;
+    HRESULT CreateFileWithSize(IAsynIoOperation* operation, std::uint32_t size_low, std::uint32_t size_high,
+                               std::uint32_t path_length, const char* path) override;
+    HRESULT CreateFileWithSizeChecked(IAsynIoOperation* operation, std::uint32_t size_low,
+                                      std::uint32_t size_high, std::uint32_t path_length,
+                                      const char* path) override;
+
     HRESULT SetMaxSynCount(std::uint32_t count) override;
     HRESULT GetMaxSynCount(std::uint32_t* count) override;
     HRESULT GetSynCount(std::uint32_t* count) override;
@@ -82,15 +89,6 @@ public:
     HRESULT CreateSock5TcpListener(socks5_proxy, tagSTRING, std::uint16_t, IAsynTcpListener**) override {
         return E_NOTIMPL;
     }
-    HRESULT CreateFileWithSize(IAsynIoOperation*, std::uint32_t, std::uint32_t, std::uint32_t,
-                               const char*) override {
-        return E_NOTIMPL;
-    }
-    HRESULT CreateFileWithSizeChecked(IAsynIoOperation*, std::uint32_t, std::uint32_t, std::uint32_t,
-                                      const char*) override {
-        return E_NOTIMPL;
-    }
-    HRESULT CreateFile(IAsynFile**) override { return E_NOTIMPL; }
     HRESULT CreateSSLSocket(IAsynTcpSocket*, IAsynSSLSocket**) override { return E_NOTIMPL; }
     HRESULT CreateProxyTcpSocket(IAsynTcpSocket*, std::uint32_t, socks5_proxy,
                                  IAsynProxyTcpSocket**) override {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "framework/connect/connect_manager.h"
+#include "framework/files/file_asyn_io_helper.h"
 #include "framework/frame/asyn_io_manager.h"
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/host_access/stat_data.h"
@@ -11,6 +12,7 @@ namespace framework {
 // is there while the frame is started.
 struct singleton_instance {
     asyn_io_manager io_manager;
+    file_asyn_io_helper file_helper;
     plugin_support::setting settings;
     plugin_support::stat_data statistics;
     const std::shared_ptr<connect_manager> connects = std::make_shared<connect_manager>(*this);
