@@ -1,29 +1,28 @@
 #include "plugin_support/files/file_ex.h"
 
 #include "platform/error.h"
-#include "platform/files/file.h"
 #include "platform/text/text.h"
 #include "plugin_support/base/exceptions.h"
 
 namespace plugin_support {
 namespace {
 
-platform::open_options options_of(file_ex::open_mode mode) {
-    using namespace platform;
-    switch (mode) {
-    case file_ex::create_new: return {access_read | access_write, share_read, platform::create_new};
-    case file_ex::create_always: return {access_read | access_write, share_read, platform::create_always};
-    case file_ex::read_only: return {access_read, share_read | share_write, platform::open_existing};
-    case file_ex::open_existing: break;
-    }
-    return {access_read | access_write, share_read, platform::open_existing};
-}
-
 [[noreturn]] void fail(const std::string& text) {
     throw file_exception(text, platform::last_error());
 }
 
 } // namespace
+
+platform::open_options file_ex::options_of(open_mode mode) {
+    using namespace platform;
+    switch (mode) {
+    case create_new: return {access_read | access_write, share_read, platform::create_new};
+    case create_always: return {access_read | access_write, share_read, platform::create_always};
+    case read_only: return {access_read, share_read | share_write, platform::open_existing};
+    case open_existing: break;
+    }
+    return {access_read | access_write, share_read, platform::open_existing};
+}
 
 file_ex::file_ex(std::string_view path, open_mode mode) {
     open(path, mode, "open file:" + std::string(path) + " error ");

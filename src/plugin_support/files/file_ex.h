@@ -1,7 +1,7 @@
 // Blocking file I/O. Every failure throws a file_exception.
 #pragma once
 
-#include "platform/handle.h"
+#include "platform/files/file.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -19,6 +19,9 @@ public:
         create_always, // truncates an existing file
         read_only,     // shares writing
     };
+
+    // Returns the access, share mode and disposition that the mode stands for.
+    static platform::open_options options_of(open_mode mode);
 
     file_ex() = default;
     file_ex(std::string_view path, open_mode mode);
