@@ -16,8 +16,7 @@ std::uint64_t current_quarter() {
 
 } // namespace
 
-CSpeedLimit::CSpeedLimit()
-    : meter_(10, quarter_ms), quarter_(current_quarter()), budget_(budget_for_a_quarter()) {}
+CSpeedLimit::CSpeedLimit() : meter_(10, quarter_ms) {}
 
 std::uint32_t CSpeedLimit::budget_for_a_quarter() {
     const std::uint64_t speed = meter_.get_speed();

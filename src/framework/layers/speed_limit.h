@@ -4,6 +4,8 @@
 #include "platform/com/com_object.h"
 #include "plugin_support/base/speed_calculator.h"
 
+#include <optional>
+
 namespace framework {
 
 // A byte budget for every quarter of a second: a quarter of the limit, and a quarter of what the traffic of
@@ -27,8 +29,8 @@ private:
     com_ptr<ISpeedLimit> parent_;
     plugin_support::speed_calculator meter_;
     std::uint32_t limit_ = unlimited;
-    std::uint64_t quarter_; // the one that the budget is for
-    std::uint32_t budget_;
+    std::optional<std::uint64_t> quarter_; // the one that the budget is for; none before a limited request
+    std::uint32_t budget_ = 0;
 };
 
 } // namespace framework

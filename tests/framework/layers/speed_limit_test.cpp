@@ -34,7 +34,6 @@ protected:
     com_ptr<CSpeedLimit> make(std::uint32_t bytes_per_second) {
         const auto made = make_object<CSpeedLimit>();
         made->SetLimit(bytes_per_second);
-        next_quarter();
         return made;
     }
 
