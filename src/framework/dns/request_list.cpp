@@ -88,6 +88,13 @@ void request_list::forget_answers() {
 }
 
 bool request_list::work() {
+    host_db_.synchronize();
+    const bool unanswered = advance_queries();
+    host_db_.synchronize();
+    return unanswered;
+}
+
+bool request_list::advance_queries() {
     const std::scoped_lock guard(lock_);
     for (auto next = queries_.begin(); next != queries_.end();) {
         const auto query = next++;
@@ -185,6 +192,7 @@ void request_list::end(query_map::iterator query, dns_result result, std::vector
 void request_list::notify(const std::string& name, const std::vector<dns_request*>& requests,
                           dns_result result, std::vector<std::string> addresses) {
     result = host_db_.apply(name, result, addresses);
+    if (host_db_.has_unsaved()) platform::set_event(work_event());
     for (dns_request* const request : requests) request->complete(result, addresses);
 }
 

@@ -6,6 +6,7 @@
 #include "platform/net/host_lookup.h"
 
 #include <mutex>
+#include <optional>
 
 namespace framework {
 
@@ -37,6 +38,7 @@ public:
     // returns true.
     platform::handle work_event() const { return work_event_.get(); }
     bool work();
+    void save_addresses() { host_db_.synchronize(); } // before that thread ends
     void on_answer(const adns_answer& answer, std::uint32_t server);
 
 private:
@@ -57,6 +59,7 @@ private:
 
     using query_map = std::map<std::string, name_query>;
 
+    bool advance_queries();
     dns_result find_locally(const std::string& name, std::vector<std::string>& addresses);
     void start(const std::string& name, name_query& query);
     void go_on(query_map::iterator query);

@@ -40,7 +40,7 @@ private:
         for (;;) {
             const bool unanswered = requests_.work();
             const auto [status, index] = platform::wait_any(objects, unanswered ? 1000 : platform::infinite);
-            if (status == platform::wait_status::signalled && index == 0) return;
+            if (status == platform::wait_status::signalled && index == 0) return requests_.save_addresses();
             receive();
         }
     }

@@ -64,25 +64,35 @@ protected:
 };
 
 TEST_F(host_db_test, saves_the_addresses_of_the_services_own_hosts) {
+    host_db first_run;
     addresses = {"10.0.0.1", "10.0.0.2"};
-    EXPECT_EQ(host_db().apply("sync.norvek.example", dns_result::resolved, addresses), dns_result::resolved);
-    EXPECT_EQ(host_db().apply("elsewhere.example", dns_result::resolved, addresses), dns_result::resolved);
-    EXPECT_EQ(platform::read_profile(path, "domain_succ", "sync.norvek.example"), "10.0.0.1|10.0.0.2|");
+    EXPECT_EQ(first_run.apply("sync.norvek.example", dns_result::resolved, addresses), dns_result::resolved);
+    EXPECT_EQ(first_run.apply("elsewhere.example", dns_result::resolved, addresses), dns_result::resolved);
+    EXPECT_THAT(platform::profile_sections(path), IsEmpty()) << "apply runs on the frame thread";
+    first_run.synchronize();
+    EXPECT_THAT(platform::profile_section(path, "domain_succ"),
+                ElementsAre("sync.norvek.example=10.0.0.1|10.0.0.2|"));
 
+    host_db second_run;
+    second_run.synchronize();
     addresses.clear();
-    EXPECT_EQ(host_db().apply("elsewhere.example", dns_result::failed, addresses), dns_result::failed);
+    EXPECT_EQ(second_run.apply("elsewhere.example", dns_result::failed, addresses), dns_result::failed);
     EXPECT_THAT(addresses, IsEmpty());
-    EXPECT_EQ(host_db().apply("sync.norvek.example", dns_result::failed, addresses), dns_result::resolved);
+    EXPECT_EQ(second_run.apply("Sync.norvek.example", dns_result::failed, addresses), dns_result::resolved);
     EXPECT_THAT(addresses, ElementsAre("10.0.0.1", "10.0.0.2"));
+    second_run.apply("sync.norvek.example", dns_result::resolved, addresses);
+    EXPECT_FALSE(second_run.has_unsaved()) << "unchanged addresses are not written again";
 }
 
 TEST_F(host_db_test, remembers_failures_only_when_it_is_told_to) {
     host_db by_default;
+    by_default.synchronize();
     by_default.apply("a.bc", dns_result::failed, addresses);
     EXPECT_FALSE(by_default.recently_failed("a.bc"));
 
     platform::write_profile(path, "domain_fail", "enable", "1");
     host_db remembering;
+    remembering.synchronize();
     remembering.apply("a.bc", dns_result::failed, addresses);
     remembering.apply("d.ef", dns_result::resolved, addresses);
     EXPECT_TRUE(remembering.recently_failed("a.bc"));
