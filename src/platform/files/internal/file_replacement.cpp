@@ -20,12 +20,24 @@ std::filesystem::path follow_links(std::filesystem::path file) {
     return file;
 }
 
+// Returns false, with errno set to EACCES, for a folder, pipe, socket or device.
+bool require_regular(const struct stat& status) {
+    if (!S_ISREG(status.st_mode)) errno = EACCES;
+    return S_ISREG(status.st_mode);
+}
+
+// Returns no descriptor for anything but a regular file, and never waits for a pipe's other end.
+unique_descriptor open_regular(const std::string& name, int flags) {
+    unique_descriptor file(open(name.c_str(), flags | O_NONBLOCK | O_NOCTTY | O_CLOEXEC, 0600));
+    struct stat status;
+    if (file && (fstat(file.get(), &status) != 0 || !require_regular(status))) return {};
+    return file;
+}
+
 // The lock on the file is the turn to write. Whoever had it before has moved the file away, unless it was
 // killed and left it behind.
 unique_descriptor lock_spare(const std::string& name) {
-    const auto open_with = [&](int flags) {
-        return unique_descriptor(open(name.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, 0600));
-    };
+    const auto open_with = [&](int flags) { return open_regular(name, flags | O_NOFOLLOW); };
     for (int tries = 1000;; --tries) {
         unique_descriptor file = open_with(O_RDWR | O_CREAT);
         // As the next content of a read-only file is at the end.
@@ -47,7 +59,7 @@ unique_descriptor lock_spare(const std::string& name) {
 bool take_after(const std::string& old_name, int file) {
     struct stat old;
     if (stat(old_name.c_str(), &old) != 0) return errno == ENOENT;
-    return (fchown(file, old.st_uid, old.st_gid) == 0 || errno == EPERM) &&
+    return require_regular(old) && (fchown(file, old.st_uid, old.st_gid) == 0 || errno == EPERM) &&
            fchmod(file, old.st_mode & 07777) == 0;
 }
 
@@ -87,7 +99,7 @@ bool file_replacement::finish(std::string_view content) {
 }
 
 std::optional<std::string> read_native_file(const std::string& native_name) {
-    const unique_descriptor file(open(native_name.c_str(), O_RDONLY | O_CLOEXEC));
+    const unique_descriptor file = open_regular(native_name, O_RDONLY);
     if (!file) return std::nullopt;
     std::string content;
     char buffer[16384];
