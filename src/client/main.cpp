@@ -33,7 +33,7 @@ void print_what_is_missing(IDownloadLib& host) {
 } // namespace
 
 int main() {
-    platform::unique_handle quit = platform::create_quit_request();
+    const platform::unique_handle quit = platform::create_quit_request();
     const plugin_support::module_object<IDownloadLib> host("Pindrel.dll", CLSID_DownloadLib);
     if (!host) {
         std::cerr << "Norvek cannot start: there is no Pindrel.dll beside it." << std::endl;
@@ -48,7 +48,6 @@ int main() {
         std::cout << "Norvek " << plugin_support::file_version_string(platform::program_path())
                   << " runs. Ctrl-C ends it." << std::endl;
         platform::wait(quit.get());
-        quit.reset(); // asked once more, it ends at once
     } else {
         std::cerr << "Norvek cannot start: its framework is missing or fails." << std::endl;
     }

@@ -1,52 +1,56 @@
 #include "platform/process/quit_request.h"
 
-#include "platform/internal/descriptor.h"
-#include "platform/internal/errno_table.h"
-#include "platform/internal/object_table.h"
+#include "platform/threads/internal/signal_flag.h"
 
+#include <cerrno>
 #include <csignal>
-#include <sys/signalfd.h>
 
 namespace platform {
 namespace {
 
-sigset_t quit_signals() {
-    sigset_t set;
-    sigemptyset(&set);
-    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&set, signal);
-    return set;
+// Never destroyed, because a handler may still run on another thread when the handle is closed.
+std::atomic<signal_flag*> requested{nullptr};
+
+void on_quit_signal(int signal) {
+    const int saved_errno = errno;
+    signal_flag& flag = *requested;
+    if (flag.is_signalled() && signal != SIGHUP) {
+        std::signal(signal, SIG_DFL);
+        std::raise(signal);
+    }
+    flag.set();
+    errno = saved_errno;
+}
+
+void set_handler(std::initializer_list<int> signals, void (*handler)(int)) {
+    struct sigaction action {};
+    action.sa_handler = handler;
+    action.sa_flags = SA_RESTART;
+    for (const int signal : signals) sigaction(signal, &action, nullptr);
 }
 
 class quit_request final : public waitable {
 public:
-    explicit quit_request(unique_descriptor signals) : signals_(std::move(signals)) {}
-
-    int descriptor() const override { return signals_.get(); }
-    bool take_signal() override {
-        signalfd_siginfo request;
-        return ::read(signals_.get(), &request, sizeof request) == sizeof request;
-    }
-    void on_close() override {
-        const sigset_t set = quit_signals();
-        pthread_sigmask(SIG_UNBLOCK, &set, nullptr);
+    quit_request() {
+        requested.load()->clear();
+        set_handler({SIGINT, SIGTERM, SIGHUP}, on_quit_signal);
+        set_handler({SIGPIPE}, [](int) {}); // unlike SIG_IGN, not inherited by programs that we start
     }
 
-private:
-    unique_descriptor signals_;
+    int descriptor() const override { return requested.load()->descriptor(); }
+    bool is_signalled() const override { return requested.load()->is_signalled(); }
+    void on_close() override { set_handler({SIGINT, SIGTERM, SIGHUP}, SIG_DFL); }
 };
 
 } // namespace
 
 unique_handle create_quit_request() {
-    const sigset_t set = quit_signals();
-    unique_descriptor signals(::signalfd(-1, &set, SFD_CLOEXEC | SFD_NONBLOCK));
-    if (!signals) {
-        fail_with_file_error();
-        return {};
+    if (!requested) {
+        unique_descriptor wake = signal_flag::make_descriptor();
+        if (!wake) return {};
+        requested = new signal_flag(std::move(wake));
     }
-    pthread_sigmask(SIG_BLOCK, &set, nullptr); // the threads to come inherit it
-    std::signal(SIGPIPE, [](int) {});          // programs that we start do not inherit a handler
-    return unique_handle(add_object(std::make_shared<quit_request>(std::move(signals))));
+    return unique_handle(add_object(std::make_shared<quit_request>()));
 }
 
 } // namespace platform

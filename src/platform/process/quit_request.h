@@ -1,16 +1,16 @@
-// Being asked to end: by Ctrl-C, by `kill`, or because the terminal closes.
+// Requests to end the program: Ctrl-C, `kill`, or a terminal that closes.
 #pragma once
 
 #include "platform/handle.h"
 
 namespace platform {
 
-// Signalled when the program is asked to end; each wait takes one such request. Without this handle, and
-// again after it was closed, a request ends the program at once. To be made before the program starts any
-// thread, and closed on the thread that made it.
+// Returns a handle that is signalled from the first quit request on; at most one may exist. A second Ctrl-C
+// or `kill` ends the program at once, whatever it is doing. A closing terminal does not count as a second
+// request, because it sends several by itself. Without the handle, every request ends the program at once.
 //
-// From then on the program also goes on when nobody reads its output any more: a `tee` behind it gets the
-// same Ctrl-C, and is often the first to go.
+// From then on the program also survives a closed output pipe: a `tee` behind it gets the same Ctrl-C, and
+// often ends first.
 unique_handle create_quit_request();
 
 } // namespace platform

@@ -10,13 +10,22 @@ namespace {
 using platform::wait_status;
 
 TEST(quit_request, is_taken_by_a_wait_instead_of_ending_the_program) {
-    const platform::unique_handle request = platform::create_quit_request();
-    EXPECT_EQ(platform::wait(request.get(), 0), wait_status::timed_out);
     for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
-        raise(signal);
-        EXPECT_EQ(platform::wait(request.get()), wait_status::signalled);
+        const platform::unique_handle request = platform::create_quit_request();
         EXPECT_EQ(platform::wait(request.get(), 0), wait_status::timed_out);
+        raise(signal);
+        raise(SIGHUP); // a closing terminal sends several
+        EXPECT_EQ(platform::wait(request.get()), wait_status::signalled);
     }
+}
+
+TEST(quit_request, ends_a_program_that_does_not_wait_when_it_comes_again) {
+    const auto ask_twice = [] {
+        const platform::unique_handle request = platform::create_quit_request();
+        raise(SIGINT);
+        raise(SIGTERM);
+    };
+    EXPECT_EXIT(ask_twice(), testing::KilledBySignal(SIGTERM), "");
 }
 
 } // namespace
