@@ -141,8 +141,9 @@ std::string folder_from_environment(const char* variable, std::string otherwise)
     return set && *set == '/' ? set : otherwise;
 }
 
-std::optional<std::string> application_data(const char* variable, const char* below_home) {
-    auto path = from_native_path(folder_from_environment(variable, home().path + below_home));
+std::optional<std::string> application_data(const char* variable, const char* below_home,
+                                            const char* subfolder = "") {
+    auto path = from_native_path(folder_from_environment(variable, home().path + below_home) + subfolder);
     if (path && !create_directory_tree(*path, folder_access::owner_only)) return std::nullopt;
     return path;
 }
@@ -185,7 +186,7 @@ std::optional<std::string> from_native_path(std::string_view native) {
 std::optional<std::string> find_folder(known_folder which) {
     switch (which) {
     case known_folder::user_data: return application_data("XDG_CONFIG_HOME", "/.config");
-    case known_folder::common_data: return application_data("XDG_DATA_HOME", "/.local/share");
+    case known_folder::common_data: return application_data("XDG_DATA_HOME", "/.local/share", "/norvek");
     case known_folder::temporary: return from_native_path(folder_from_environment("TMPDIR", "/tmp"));
     case known_folder::current: return current_folder();
     }

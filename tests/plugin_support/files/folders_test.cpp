@@ -32,8 +32,8 @@ TEST(folders, of_data_are_made_for_their_user_alone) {
         fs::path native;
     } cases[] = {
         {get_app_data_dir(true, false), home / ".config/Norvek Network/Norvek"},
-        {get_app_data_dir(true, true), home / ".local/share/Norvek Network/Norvek"},
-        {get_profile_dir(true), home / ".local/share/Profile"},
+        {get_app_data_dir(true, true), home / ".local/share/norvek/Norvek Network/Norvek"},
+        {get_profile_dir(true), home / ".local/share/norvek/Profile"},
     };
     for (const auto& c : cases) {
         EXPECT_TRUE(is_directory(c.path)) << c.path;
