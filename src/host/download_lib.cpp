@@ -74,7 +74,7 @@ HRESULT CDownloadLib::Uninit() {
     unregister_built_in_services();
     catch_bad_alloc([&] { stat_data_->save(); }); // or else the store does, at its end
     life_ = life::stopped;
-    platform::write_debug_text("★★★★★ Tiva Safely Unload. 3Q");
+    platform::write_debug_text("★★★★★ Norvek Safely Unload. 3Q");
     return S_OK;
 }
 
