@@ -1,5 +1,5 @@
-# How Norvek's libraries, programs and tests are made. Every .cpp file in the folder of the calling
-# CMakeLists.txt belongs to the target, and so do those below it up to the next CMakeLists.txt.
+# How Norvek's libraries, programs and tests are built. A target gets every .cpp file in and below the folder
+# of the calling CMakeLists.txt, except in subfolders that have their own CMakeLists.txt.
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -7,7 +7,7 @@ set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 
-# Libraries are looked for beside the program, so all of them share one folder.
+# Libraries are loaded from the program's folder, so all targets share one output folder.
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
@@ -20,15 +20,15 @@ endif()
 
 set(NORVEK_SANITIZE "" CACHE STRING "Sanitizers to build with, as for -fsanitize")
 
-# Inline functions, templates and typeinfo would otherwise be merged between libraries, and one library's
-# statics would serve another.
+# Otherwise inline functions, templates and typeinfo would be merged between libraries, which would then share
+# statics.
 add_compile_options(-fvisibility=hidden -fvisibility-inlines-hidden)
-# Assertions name source files as the project knows them. ccache makes their paths relative to the build.
+# Assertions show source paths relative to the project. ccache makes the paths relative to the build folder.
 cmake_path(RELATIVE_PATH CMAKE_SOURCE_DIR BASE_DIRECTORY ${CMAKE_BINARY_DIR} OUTPUT_VARIABLE from_build)
 add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=${from_build}/=)
 add_compile_options(-Wall -Wextra -Wpedantic -Werror -Wno-missing-field-initializers)
 if(CMAKE_BUILD_TYPE STREQUAL "Release")
-  add_compile_options(-Wno-restrict)  # g++ 12 warns about its own std::string
+  add_compile_options(-Wno-restrict) # g++ 12 warns about its own std::string
 endif()
 if(NORVEK_SANITIZE)
   add_compile_options(-fsanitize=${NORVEK_SANITIZE} -fno-omit-frame-pointer -fno-sanitize-recover=all
@@ -39,7 +39,7 @@ endif()
 include_directories(${CMAKE_SOURCE_DIR}/src)
 find_package(Threads REQUIRED)
 
-# The sources that belong to the calling CMakeLists.txt.
+# Sets `out` to the sources that belong to the calling CMakeLists.txt.
 function(norvek_sources out)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
   file(GLOB_RECURSE lists *CMakeLists.txt)
@@ -56,7 +56,7 @@ function(norvek_sources out)
   set(${out} ${sources} PARENT_SCOPE)
 endfunction()
 
-# Writes the target's four version numbers into its file, where platform::file_version finds them.
+# Embeds the target's four version numbers in its file, for platform::read_file_version.
 function(_norvek_version target version)
   string(REPLACE "." ", " numbers ${version})
   set(VERSION_NUMBERS ${numbers})
@@ -65,12 +65,12 @@ function(_norvek_version target version)
   target_sources(${target} PRIVATE ${source})
 endfunction()
 
-# Exports only what matches the patterns given (names as the linker sees them).
+# Exports only the symbols whose mangled names match the given patterns.
 function(norvek_exports target)
   list(JOIN ARGN "; " exports)
   set(script ${CMAKE_CURRENT_BINARY_DIR}/${target}.exports)
   file(CONFIGURE OUTPUT ${script} CONTENT "{ global: @exports@; local: *; };\n" @ONLY)
-  # A name that the library lacks is an error.
+  # Listing a symbol that the library does not define is an error.
   target_link_options(${target} PRIVATE "LINKER:--version-script=${script},--no-undefined-version")
   set_property(TARGET ${target} APPEND PROPERTY LINK_DEPENDS ${script})
 endfunction()
@@ -78,9 +78,9 @@ endfunction()
 # norvek_plugin(corvale FILE Corvale.dll [VERSION a.b.c.d] [EXPORTS name...] [MORE_EXPORTS name...]
 #               [LINK library...])
 #
-# Makes the shared library FILE. Its sources are compiled once, into corvale_objects, which the library and its
-# test program both link. They live in a namespace of the target's name. Without EXPORTS the library exports the
-# four functions of a plug-in, which hand out what its platform::library_classes() lists, and MORE_EXPORTS.
+# Builds the shared library FILE. Its sources are compiled once, into corvale_objects, which both the library
+# and its test program link. They use a namespace of the target's name. Without EXPORTS the library exports
+# MORE_EXPORTS and the four plug-in functions, which serve the classes of its platform::library_classes().
 function(norvek_plugin target)
   cmake_parse_arguments(arg "" "FILE;VERSION" "EXPORTS;MORE_EXPORTS;LINK" ${ARGN})
   if(NOT arg_VERSION)
@@ -100,7 +100,7 @@ function(norvek_plugin target)
   norvek_exports(${target} ${arg_EXPORTS})
 endfunction()
 
-# The heap of the whole process must stand ahead of the C++ library. Under the sanitizers their own serves.
+# Links the process's heap, which must come before the C++ library. Sanitizer builds use the sanitizer's heap.
 function(_norvek_heap target)
   if(TARGET yemmet AND NOT NORVEK_SANITIZE)
     target_link_libraries(${target} PRIVATE yemmet)
@@ -125,7 +125,8 @@ endfunction()
 
 # norvek_test(platform_tests [LINK library...] [NEEDS target...])
 #
-# One test program for one library, run by ctest as one test. NEEDS names what it loads while it runs.
+# Builds one library's test program, which ctest runs as one test. NEEDS lists the targets it loads at run
+# time.
 function(norvek_test target)
   cmake_parse_arguments(arg "" "" "LINK;NEEDS" ${ARGN})
   norvek_sources(sources)

@@ -10,7 +10,7 @@ namespace {
 
 using names = std::vector<std::string>;
 
-// Those that the others lack.
+// Prints the names in `some` that are not in `others`.
 void print_difference(const char* what, const names& some, const names& others) {
     for (const std::string& name : some)
         if (std::ranges::find(others, name) == others.end()) std::cout << what << name << std::endl;

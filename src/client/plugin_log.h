@@ -9,8 +9,8 @@
 
 namespace client {
 
-// Prints the plug-ins as they come and go. The host only tells of services, but each plug-in has some: at
-// every notice the log looks at what is loaded now.
+// Prints plug-ins as they load and unload. The host reports only services, but every plug-in registers some,
+// so the log compares the list of loaded plug-ins at each event.
 class plugin_log final : public platform::com_object<IDownloadLibEvents> {
 public:
     explicit plugin_log(IDownloadLib& host) : host_(host) {}
@@ -23,7 +23,7 @@ public:
 private:
     HRESULT print_changes();
 
-    IDownloadLib& host_; // which outlives its sinks
+    IDownloadLib& host_; // outlives its sinks
     std::vector<std::string> loaded_;
 };
 

@@ -1,4 +1,4 @@
-// The framework as the host loads it.
+// The framework's plug-in entry object and class table.
 #include "framework/frame/asyn_frame.h"
 #include "interfaces/download_lib_plugin.h"
 
@@ -8,14 +8,14 @@ namespace {
 constexpr guid CLSID_DownloadLibPlugin = "{418A6572-27A1-4C14-9DB2-FBDD7BAFE6AA}"_guid;
 constexpr guid CLSID_AsynFramePlugin = "{102BB7B2-307F-4F26-8EAC-54B1EE1F3F87}"_guid;
 
-// Null when the system has no queue to give.
+// Creates the frame. Returns null if its completion queue cannot be created.
 com_ptr<CAsynFrame> make_frame() {
     com_ptr<IAsynFramePlugin> made;
     platform::create_object<CAsynFrame>(IAsynFramePlugin::iid, made.out_void());
     return static_cast<CAsynFrame*>(made.get());
 }
 
-// Starts the one frame of the process, and stops it.
+// Starts and stops the process's one frame.
 class CDownloadLibPlugin final : public platform::com_object<IDownloadLibPlugin> {
 public:
     HRESULT GetPluginFlags(std::uint32_t* flags) override {

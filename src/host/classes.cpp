@@ -1,4 +1,4 @@
-// What the host library hands out.
+// The classes that the host library exports.
 #include "host/download_lib.h"
 
 std::span<const platform::class_entry> platform::library_classes() {

@@ -55,7 +55,7 @@ HRESULT CDownloadLib::start(std::string_view plugins) {
     start_tick_ = platform::tick();
     const HRESULT loaded = framework_->Load(this);
     if (failed(loaded)) return loaded;
-    if (!frame_) return E_FAIL; // nobody would hear of its start
+    if (!frame_) return E_FAIL; // OnFrameStart would never be called
     life_.wait(life::starting);
     notify(&IDownloadLibEvents::OnInit);
     return S_OK;
@@ -72,7 +72,7 @@ HRESULT CDownloadLib::Uninit() {
     if (framework_) framework_->Unload(); // OnFrameStop unloads the plug-ins
     framework_ = {};
     unregister_built_in_services();
-    catch_bad_alloc([&] { stat_data_->save(); }); // or else the store does, at its end
+    catch_bad_alloc([&] { stat_data_->save(); }); // on failure the store's destructor saves
     life_ = life::stopped;
     platform::write_debug_text("★★★★★ Norvek Safely Unload. 3Q");
     return S_OK;
@@ -116,7 +116,7 @@ HRESULT CDownloadLib::RegisterObject(const guid& id, IUnknown* object) {
 }
 
 HRESULT CDownloadLib::UnregisterObject(const guid& id) {
-    decltype(services_)::node_type service; // released after the lock
+    decltype(services_)::node_type service; // released after unlocking
     const std::scoped_lock guard(lock_);
     service = services_.extract(id);
     if (!service) return E_UNEXPECTED;

@@ -18,8 +18,8 @@
 namespace pindrel {
 
 // The host: the one object through which the program and its plug-ins find each other's services. Any thread
-// may call it at any time and gets an answer. Its lock is held while sinks hear of registrations, but never
-// while a plug-in loads or unloads, nor while somebody waits for the frame thread.
+// may call it at any time. Its lock is held while sinks are notified of registrations, but never while a
+// plug-in loads or unloads, nor while waiting for the frame thread.
 class CDownloadLib final : public platform::com_object<IDownloadLib2, IAsynFrameEvents, IAsynTimerEvents>,
                            private plugin_support::CEventsRaiser<IDownloadLibEvents> {
 public:
@@ -46,17 +46,17 @@ public:
 
 private:
     enum class life {
-        stopped,  // no frame, no plug-in; the stores answer
-        starting, // Init waits until the frame has started, and with it the first plug-ins
-        running,  // plug-ins load when they are due or asked for
-        stopping, // nothing loads any more; the last plug-in is the first to go
+        stopped,  // no frame and no plug-ins; the stores are available
+        starting, // Init waits until the frame has started and loaded the first plug-ins
+        running,  // plug-ins load when they are due or requested
+        stopping, // nothing loads any more; plug-ins unload in reverse order
     };
 
-    using com_object::lock_; // the raiser has one of its own
+    using com_object::lock_; // CEventsRaiser has its own lock_
 
     void* find_other_interface(const guid& id) override;
 
-    // Raises an event. The sinks miss it when memory is short: what it tells of has happened all the same.
+    // Raises an event. If memory runs out the sinks miss it, but the change that it reports stands.
     template <class... Notice>
     void notify(const Notice&... notice);
 
@@ -74,11 +74,11 @@ private:
     const plugin_support::singleton_use<stat_data> stat_data_;
 
     std::atomic<life> life_ = life::stopped;
-    std::uint32_t inits_ = 0;    // that no Uninit has answered
-    HRESULT init_result_ = S_OK; // of the first of them; the others answer the same
+    std::uint32_t inits_ = 0;    // calls not yet matched by an Uninit
+    HRESULT init_result_ = S_OK; // the first Init's result, which the later ones repeat
     std::uint32_t start_tick_ = 0;
 
-    // The services. Those of the stores answer also while they are not registered.
+    // The services. The stores can be queried even while they are not registered.
     const com_ptr<CSetting> setting_service_ = platform::make_object<CSetting>();
     const std::map<guid, com_ptr<IUnknown>> stores_{
         {ISetting::iid, com_ptr<ISetting>(setting_service_)},
@@ -89,7 +89,7 @@ private:
     std::map<guid, com_ptr<IUnknown>> services_;
     com_ptr<IAsynFrame> frame_; // while it is registered
 
-    // From Init to Uninit.
+    // These exist from Init to Uninit.
     com_ptr<CGlobalExportObject> global_export_;
     std::optional<plugin_support::singleton_use<msg_pool>> message_pool_;
     plugin_library framework_;

@@ -24,7 +24,7 @@ com_ptr<IAsynFrame> frame_calls::set_frame(com_ptr<IAsynFrame> frame) {
 std::future<HRESULT> frame_calls::post(std::function<HRESULT()> action) {
     auto sent = std::make_unique<task>(std::move(action));
     std::future<HRESULT> answer = sent->get_future();
-    const std::scoped_lock guard(lock_); // so that none is posted after the frame was taken away
+    const std::scoped_lock guard(lock_); // so that nothing is posted after the frame was removed
     if (!frame_ || failed(frame_->PostMessage(this, 0, reinterpret_cast<std::intptr_t>(sent.get()), 0)))
         return {};
     sent.release();
@@ -47,7 +47,7 @@ HRESULT frame_calls::call(std::function<HRESULT()> action) {
     std::future<HRESULT> answer = start(std::move(action));
     try {
         return answer.valid() ? answer.get() : E_FAIL;
-    } catch (const std::future_error&) { // it was dropped
+    } catch (const std::future_error&) { // the call was dropped
         return E_FAIL;
     }
 }

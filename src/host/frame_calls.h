@@ -9,21 +9,20 @@
 
 namespace pindrel {
 
-// Takes calls to the frame thread. Without a frame they are refused, and when the frame is taken away, those
-// that are still on their way are dropped: nobody waits for a thread that will not come. Any thread may call.
+// Runs functions on the frame thread. Without a frame, calls are refused; when the frame is removed, queued
+// calls are dropped, so no caller waits forever. Thread-safe.
 class frame_calls final : public platform::com_object<IAsynMessageEvents> {
 public:
-    // Returns the frame that was there before.
+    // Sets the frame and returns the previous one.
     com_ptr<IAsynFrame> set_frame(com_ptr<IAsynFrame> frame);
 
-    // Runs the action on the frame thread when its turn comes. Nothing comes back from a call that was
-    // refused.
+    // Queues the action for the frame thread. Returns an invalid future if the call is refused.
     std::future<HRESULT> post(std::function<HRESULT()> action);
 
-    // The same, but at once when this is the frame thread.
+    // Like post, but runs the action at once if called on the frame thread.
     std::future<HRESULT> start(std::function<HRESULT()> action);
 
-    // Starts the action and waits for its answer. E_FAIL when the call was refused or dropped.
+    // Starts the action and waits for its result. Returns E_FAIL if the call is refused or dropped.
     HRESULT call(std::function<HRESULT()> action);
 
 private:

@@ -9,7 +9,7 @@ namespace pindrel {
 
 using plugin_library = plugin_support::module_object<IDownloadLibPlugin>;
 
-// From beside the program, unless its name is a path.
+// Loads a plug-in from the program's folder, unless its name is a path.
 inline plugin_library load_plugin_library(const plugin_entry& entry) {
     if (entry.library.empty()) return {};
     const bool is_path = entry.library.find(':') != std::string::npos;

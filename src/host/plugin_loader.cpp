@@ -8,7 +8,7 @@
 namespace pindrel {
 namespace {
 
-// Users can do without the library that serves other peers.
+// Returns true for the library that serves other peers, if the user has disabled it.
 bool is_forbidden(const std::string& library) {
     return library == "vomel.dll" &&
            plugin_support::singleton_use<setting>()->get_bool("env", "user_forbid_p2p_service", false);
@@ -65,7 +65,7 @@ void plugin_loader::load_due(std::uint32_t elapsed) {
     while (const auto library = take_due(elapsed)) load(*library);
 }
 
-// A delay below 0 counts as a very long one.
+// Returns the next library that is due and marks it as attempted. A negative delay counts as a very long one.
 std::optional<std::string> plugin_loader::take_due(std::uint32_t elapsed) {
     const plugin_support::scoped_lock guard(lock_);
     for (plugin_entry& entry : table_.plugins) {
@@ -92,7 +92,7 @@ HRESULT plugin_loader::load_here(const std::string& library) {
     plugin_list loading;
     if (!loading.emplace_back(library, load_plugin_library(entry)).library) return E_FAIL;
 
-    // It is listed from here on: what its own Load asks for may lead back to it.
+    // List it before calling Load, whose requests may lead back to this plug-in.
     const auto plugin = loading.begin();
     {
         const plugin_support::scoped_lock guard(lock_);
@@ -102,11 +102,11 @@ HRESULT plugin_loader::load_here(const std::string& library) {
 
     const plugin_support::scoped_lock guard(lock_);
     if (failed(result)) {
-        loading.splice(loading.end(), loaded_, plugin); // and gone with this list
+        loading.splice(loading.end(), loaded_, plugin); // destroyed with this list
         return E_FAIL;
     }
     plugin->complete = true;
-    loaded_.splice(loaded_.end(), loaded_, plugin); // behind those that it needed: they are unloaded after it
+    loaded_.splice(loaded_.end(), loaded_, plugin); // after its dependencies, so that it unloads first
     return S_OK;
 }
 
@@ -125,7 +125,7 @@ void plugin_loader::unload_all() {
     unloaded_.clear();
 }
 
-// It stays listed until it has unloaded.
+// The plug-in stays listed until its Unload has returned.
 void plugin_loader::unload(plugin_list::iterator plugin) {
     plugin->library->Unload();
     const plugin_support::scoped_lock guard(lock_);

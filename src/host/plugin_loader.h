@@ -12,30 +12,31 @@ struct IDownloadLib;
 
 namespace pindrel {
 
-// Brings plug-ins up and takes them down: on the frame thread, one by one, whoever asks for it. While a
-// plug-in unloads it may wait for its own threads, and one of those may be asking for another plug-in. So
-// nothing is loaded meanwhile, and who asks is refused at once.
+// Loads and unloads plug-ins, one at a time and on the frame thread, whichever thread asks. An unloading
+// plug-in may join its own threads, one of which may be requesting another plug-in; so during an unload, load
+// requests are refused at once.
 class plugin_loader {
 public:
     explicit plugin_loader(IDownloadLib& host) : host_(host) {}
 
-    // For any thread.
+    // These are thread-safe.
     void set_table(plugin_table table);
-    void set_frame(com_ptr<IAsynFrame> frame) { calls_->set_frame(std::move(frame)); } // none: nothing loads
-    HRESULT load(const std::string& library);   // E_FAIL when it cannot be; a loaded one stays as it is
-    HRESULT unload(const std::string& library); // E_UNEXPECTED when it is not loaded
+    // Null disables loading.
+    void set_frame(com_ptr<IAsynFrame> frame) { calls_->set_frame(std::move(frame)); }
+    HRESULT load(const std::string& library);   // E_FAIL on failure; no effect if already loaded
+    HRESULT unload(const std::string& library); // E_UNEXPECTED if it is not loaded
     std::vector<std::string> loaded() const;    // in the order in which their loads ended
 
-    // Sees to it that the library can be loaded: E_UNEXPECTED when it is known with another class.
+    // Adds the library to the table. Returns E_UNEXPECTED if it is already listed with another class id.
     HRESULT add(const std::string& library, const guid& class_id);
 
-    // The library that offers a service when it is loaded.
+    // Returns the library that provides a service once it is loaded.
     std::optional<std::string> find_provider(const guid& service);
 
-    // For the frame thread.
-    void load_first();                    // what has no delay
-    void load_due(std::uint32_t elapsed); // what nobody has tried yet so many milliseconds after the start
-    void unload_all();                    // the last first; nothing is loaded until there is another frame
+    // These are for the frame thread only.
+    void load_first();                    // the plug-ins without a delay
+    void load_due(std::uint32_t elapsed); // those not yet attempted whose delay in milliseconds has passed
+    void unload_all();                    // in reverse order; nothing loads until another frame is set
 
 private:
     struct loaded_plugin {
@@ -54,9 +55,9 @@ private:
     IDownloadLib& host_;
     const com_ptr<frame_calls> calls_ = platform::make_object<frame_calls>();
 
-    // Those unloaded on request, for the frame thread alone. Their libraries stay until they are loaded anew
-    // or all plug-ins have unloaded: another thread, or a plug-in that had itself unloaded, may still be in
-    // their code.
+    // Plug-ins unloaded on request; frame thread only. Their libraries stay mapped until they are loaded
+    // again or all plug-ins have unloaded: another thread, or a plug-in that requested its own unload, may
+    // still be running their code.
     plugin_list unloaded_;
 
     // Never held while a plug-in is called. Only the frame thread changes the list.

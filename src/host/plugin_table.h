@@ -19,29 +19,29 @@ struct plugin_entry {
 
     std::string library;
     guid class_id;
-    std::int32_t load_delay = on_request; // milliseconds from the start of the frame; 0 is with it
-    bool attempted = false;               // the clock never tries twice
+    std::int32_t load_delay = on_request; // milliseconds after the frame starts; 0 loads it at the start
+    bool attempted = false;               // a timed load is attempted only once
 };
 
-// Which libraries are plug-ins, and which of them offers a service that nobody has registered yet.
+// The known plug-ins, and which of them to load for a service that is not registered yet.
 struct plugin_table {
     std::vector<plugin_entry> plugins;
     std::map<guid, std::string> providers;
 
-    // Null when there is none.
+    // Returns the library's entry, or null if there is none.
     plugin_entry* find(std::string_view library);
 };
 
-// The section of the statistics data that keeps the delays which plug-ins were given, by their library.
+// The section of the statistics data that stores the load delays set by SetAutoLoadDelay, by library.
 inline constexpr const char* load_delay_section = "auto_load_delay";
 
-// From the settings, or the one that is built in.
+// Returns the table from the settings, or else the built-in one.
 plugin_table read_plugin_table(setting& settings, stat_data& statistics);
 
-// The library that brings the frame; it stands in no table.
+// Returns the entry of the framework library, which is in no table.
 plugin_entry read_framework_entry(setting& settings);
 
-// From "a.dll;{class id};b.dll;{class id}": all of them are loaded at the start, and nothing on request.
+// Parses "a.dll;{class id};b.dll;{class id}". All of them are loaded at the start, and none on request.
 plugin_table parse_plugin_list(std::string_view list);
 
 } // namespace pindrel

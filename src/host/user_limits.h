@@ -5,8 +5,8 @@
 
 namespace pindrel {
 
-// A speed limit that the user sets, in bytes per second: a setting of this run, which the service registered
-// under `service` obeys.
+// A user's speed limit in bytes per second: a setting of this run, enforced by the service registered under
+// `service`.
 struct user_limit {
     guid service;
     const char* key;
@@ -14,7 +14,7 @@ struct user_limit {
     void store(ISetting& settings, std::uint32_t limit) const;
     void apply(IUnknown& limiter, std::uint32_t limit) const;
 
-    // Has a limiter obey what is stored; without that, it keeps its own limit.
+    // Applies the stored limit to the limiter. If none is stored, the limiter keeps its own.
     void apply_stored(ISetting& settings, IUnknown& limiter) const;
 };
 

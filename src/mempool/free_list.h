@@ -4,8 +4,7 @@
 
 namespace yemmet {
 
-// Free blocks of one size. The last one given back is the next one taken; the links are kept inside the
-// blocks.
+// A LIFO list of free blocks of one size. The links are stored inside the blocks.
 class free_list {
 public:
     bool empty() const { return first_ == nullptr; }
@@ -23,7 +22,7 @@ private:
     link* first_ = nullptr;
 };
 
-// A list of items that know their neighbours: each item has the members `next` and `previous`.
+// An intrusive doubly linked list: each item has the members `next` and `previous`.
 template <class Item>
 class chain {
 public:

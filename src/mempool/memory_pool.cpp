@@ -9,7 +9,7 @@
 #include <pthread.h>
 #include <string_view>
 
-// Known only where the platform library is loaded: the pool stands below it.
+// Weak, because the pool is below the platform library, which may not be loaded.
 namespace platform {
 [[gnu::weak]] void fail(std::string_view text);
 }
@@ -45,7 +45,7 @@ constinit slip_pool slips{process_pool};
 } // namespace
 } // namespace yemmet
 
-// Readers of crash reports know this text, its slips included, and this file's name in it.
+// Crash reports are searched for this exact text, including its mistakes and this file's name.
 #define TEXT_OF(line) #line
 #define POOL_FAILURE(expression, line) expression " NOT TURE, FILE: " __FILE__ ", LINE: " TEXT_OF(line)
 

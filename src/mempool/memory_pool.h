@@ -7,21 +7,21 @@
 
 namespace yemmet {
 
-// Blocks up to 32 KiB, from nine size classes that share one reservation of address space. Every block is
-// aligned to the size of its class. What the classes cannot serve comes from the C library's heap, and `free`
-// tells the two apart by their addresses.
+// Allocates blocks of up to 32 KiB from nine size classes that share one reservation of address space. Every
+// block is aligned to the size of its class. Other requests fall back to the C library's heap, and `free`
+// distinguishes the two by address.
 //
-// A pool works from its first byte on, without a constructor running, and is never taken down: in any process
-// somebody allocates earlier, and somebody frees later, than any of our code could know of.
+// A pool is constant-initialized and never destroyed: in any process, some code allocates before our
+// constructors run and frees after our destructors.
 class memory_pool {
 public:
-    // Null when the system has no more memory.
+    // Allocates a block. Returns null if memory has run out.
     void* allocate(std::size_t size) {
         void* block = take(size);
         return block != nullptr ? block : std::malloc(size);
     }
 
-    // The alignment is a power of two.
+    // Allocates an aligned block. The alignment must be a power of two.
     void* allocate(std::size_t size, std::size_t alignment) {
         void* block = take(size > alignment ? size : alignment);
         return block != nullptr ? block : std::aligned_alloc(alignment, size);
@@ -34,7 +34,8 @@ public:
             std::free(block);
     }
 
-    // A block of the pool's own, or null: for sizes of 0 and over 32 KiB, and when the class is exhausted.
+    // Allocates from the size classes only. Returns null for a size of 0 or over 32 KiB, or if the class is
+    // exhausted.
     void* take(std::size_t size) {
         if (size - 1 >= largest) return nullptr;
         const std::size_t index = class_of_width[std::bit_width(size - 1)];
@@ -52,7 +53,8 @@ public:
 
     bool owns(const void* block) const { return offset(block) < total; }
 
-    // Between the two calls no other thread is inside the pool, so that a fork leaves the child a sound one.
+    // lock() and unlock() keep all other threads out of the pool, so that a fork gives the child a consistent
+    // copy.
     void lock() {
         for (plain_class& c : plain_) c.lock().lock();
         for (chunked_class& c : chunked_) c.lock().lock();
@@ -73,7 +75,7 @@ private:
     static constexpr std::size_t slice = 2 * MiB; // every region consists of whole slices
     static constexpr std::size_t total = 160 * MiB;
 
-    // By the number of bits of (size - 1).
+    // Indexed by the bit width of (size - 1).
     static constexpr auto class_of_width = [] {
         std::array<std::uint8_t, 16> table{};
         for (std::size_t width = 0; width < table.size(); ++width)
@@ -94,7 +96,7 @@ private:
         return reinterpret_cast<std::uintptr_t>(block) - start_.load(std::memory_order_relaxed);
     }
 
-    // Reserves the address space for whoever needs it first; null when the system refuses.
+    // Returns the start of a class's region, reserving the address space on first use; null if that fails.
     [[gnu::noinline]] char* region_of(std::size_t index) {
         std::uintptr_t start = start_.load(std::memory_order_relaxed);
         if (start == nowhere) {
@@ -103,7 +105,7 @@ private:
             if (start_.compare_exchange_strong(start, reinterpret_cast<std::uintptr_t>(reserved)))
                 start = reinterpret_cast<std::uintptr_t>(reserved);
             else
-                release_pages(reserved, total); // another thread was faster
+                release_pages(reserved, total); // another thread won the race
         }
         for (std::size_t before = 0; before < index; ++before) start += layouts[before].region;
         return reinterpret_cast<char*>(start);

@@ -1,9 +1,9 @@
-// The memory that the whole process shares, as other libraries call it.
+// The exported API of the process-wide memory pool.
 //
-// Memory taken in one library may be freed in another. `new` takes its blocks from here too, except under the
-// sanitizers, so a block goes back the way it came. Slips are single pages for file and socket buffers. Any
-// thread may call any of these functions at any time, also before the first constructor and after the last
-// destructor of the process.
+// Memory allocated in one library may be freed in another. `new` also allocates from here, except under the
+// sanitizers, so free a block with the counterpart of the call that allocated it. Slips are single pages for
+// file and socket buffers. Any thread may call these functions at any time, even before the process's first
+// constructor and after its last destructor.
 #pragma once
 
 #include <cstddef>
@@ -13,16 +13,16 @@
 
 extern "C" {
 
-// Null when the system has no more memory. A block is aligned to 16 bytes at least.
+// Allocates a block aligned to at least 16 bytes. Returns null if memory has run out.
 YEMMET_EXPORT void* block_alloc(std::size_t size);
 YEMMET_EXPORT void block_free(void* block);
 
-// A slip is `slip_size()` bytes long and aligned to its size. Null when the system has no more memory.
+// Allocates a slip of `slip_size()` bytes, aligned to its size. Returns null if memory has run out.
 YEMMET_EXPORT void* slip_alloc();
 YEMMET_EXPORT void slip_free(void* slip);
 YEMMET_EXPORT std::size_t slip_size();
 
-// Debugging hooks. A block does not know the size it was asked for, so `block_size` fails an assertion;
+// Debugging hooks. The requested size of a block is not recorded, so `block_size` fails an assertion;
 // `mm_clear` has nothing to clear, and `mm_debugger` fills both records and the count with zeros.
 YEMMET_EXPORT std::size_t block_size(void* block);
 YEMMET_EXPORT void mm_clear();

@@ -1,6 +1,6 @@
-// The allocation operators of the whole process. The C++ library's forms that take std::nothrow call these.
+// The allocation operators of the whole process. The C++ library's nothrow forms call these.
 //
-// Under the sanitizers their own heap serves, which sees more faults than ours.
+// Sanitizer builds keep the sanitizer's heap, which detects more errors than ours.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 #include "mempool/process_pool.h"

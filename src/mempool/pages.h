@@ -1,4 +1,4 @@
-// Memory of the system, in whole pages.
+// Reserving, committing and releasing pages of virtual memory.
 #pragma once
 
 #include <cerrno>
@@ -12,12 +12,12 @@ namespace yemmet {
 constexpr std::size_t reservation_alignment = 2 << 20;
 
 inline void release_pages(char* start, std::size_t size) {
-    const int kept = errno; // whoever frees memory may still have to read the reason of an earlier failure
+    const int kept = errno; // freeing memory must not overwrite the caller's errno
     munmap(start, size);
     errno = kept;
 }
 
-// Address space that holds no memory yet; null when the system refuses.
+// Reserves address space without committing memory. Returns null on failure.
 inline char* reserve_pages(std::size_t size) {
     void* mapped = mmap(nullptr, size + reservation_alignment, PROT_NONE,
                         MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
@@ -29,15 +29,15 @@ inline char* reserve_pages(std::size_t size) {
     return start + before;
 }
 
-// Makes reserved pages usable; false when the system has no memory for them.
+// Makes reserved pages usable. Returns false if memory has run out.
 inline bool commit_pages(char* start, std::size_t size) {
     return mprotect(start, size, PROT_READ | PROT_WRITE) == 0;
 }
 
-// Gives the memory back and keeps the pages usable: they read as zeros when they are next touched.
+// Returns the memory to the system but keeps the pages usable: they read as zeros when next touched.
 inline void empty_pages(char* start, std::size_t size) {
     const int kept = errno;
-    madvise(start, size, MADV_DONTNEED); // refused for locked memory, which then simply stays
+    madvise(start, size, MADV_DONTNEED); // fails for locked memory, which then stays resident
     errno = kept;
 }
 

@@ -6,8 +6,8 @@
 
 namespace yemmet {
 
-// A lock to hold for a few dozen instructions. While it is free it costs one atomic exchange; whoever finds
-// it taken spins a moment, then lets other threads run.
+// A spin lock for critical sections of a few dozen instructions. Uncontended, it costs one atomic exchange; a
+// waiter spins briefly, then yields, then sleeps.
 class quick_lock {
 public:
     void lock() {

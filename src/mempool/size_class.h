@@ -1,6 +1,6 @@
-// The two kinds of size classes. Each hands out blocks of one size from a region of address space of its own,
-// whose start it asks for (`region()`, null when there is none) when it first needs memory. A class answers
-// null when its region is used up or the system has no memory.
+// The two kinds of size class. Each allocates blocks of one size from its own region of address space, whose
+// start it gets from `region()` (null on failure) when it first needs memory. take() returns null if the
+// region is used up or memory has run out.
 #pragma once
 
 #include "mempool/free_list.h"
@@ -22,7 +22,7 @@ struct class_layout {
     std::uint32_t region; // bytes of the class's region
 };
 
-// For small blocks: what was committed once stays with the class.
+// The size class for small blocks: committed memory is never returned to the system.
 class alignas(64) plain_class {
 public:
     constexpr explicit plain_class(class_layout layout) : layout_(layout) {}
@@ -54,14 +54,14 @@ private:
 
     quick_lock lock_;
     free_list free_;
-    char* fresh_ = nullptr; // committed and never handed out, up to fresh_end_
+    char* fresh_ = nullptr; // committed and never allocated, up to fresh_end_
     char* fresh_end_ = nullptr;
     std::uint32_t committed_ = 0; // bytes of the region
     const class_layout layout_;
 };
 
-// For large blocks: the region consists of chunks. A chunk whose blocks were all handed out and have all come
-// back returns its memory to the system; it is the first to be used again.
+// The size class for large blocks: its region consists of chunks. Once all of a chunk's blocks have been
+// allocated and freed again, its memory is returned to the system; such chunks are reused first.
 class alignas(64) chunked_class {
 public:
     constexpr explicit chunked_class(class_layout layout) : layout_(layout) {}
@@ -81,7 +81,7 @@ public:
     void put(void* block) {
         chunk* emptied = put_back(block);
         if (emptied == nullptr) return;
-        // Nobody knows this chunk now, so the system's work needs no lock.
+        // The chunk is in no list now, so the system call needs no lock.
         empty_pages(start_of(*emptied), layout_.unit);
         const std::lock_guard guard(lock_);
         emptied_.push(*emptied);
@@ -101,7 +101,7 @@ private:
         return region_ + (&c - chunks_.data()) * std::size_t{layout_.unit};
     }
 
-    // Returns the block's chunk when that now has all its blocks back.
+    // Frees the block. Returns its chunk if all of that chunk's blocks are now free, else null.
     chunk* put_back(void* block) {
         const std::lock_guard guard(lock_);
         const std::size_t offset = static_cast<char*>(block) - region_;
@@ -130,13 +130,13 @@ private:
     }
 
     quick_lock lock_;
-    chain<chunk> with_free_; // chunks with blocks that came back
-    char* fresh_ = nullptr;  // never handed out since their chunk was committed, up to fresh_end_
+    chain<chunk> with_free_; // chunks that have freed blocks
+    char* fresh_ = nullptr;  // not allocated since their chunk was committed, up to fresh_end_
     char* fresh_end_ = nullptr;
     char* region_ = nullptr;
     const class_layout layout_;
     std::uint32_t committed_ = 0; // bytes of the region that were used at least once
-    chain<chunk> emptied_;        // chunks without memory
+    chain<chunk> emptied_;        // chunks whose memory was returned
     std::array<chunk, 192> chunks_;
 };
 

@@ -4,15 +4,15 @@
 
 namespace yemmet {
 
-// Single pages. They come from the memory pool's class of that size, and when it is exhausted from slabs of
-// 512 pages, each of which goes back to the system with its last slip.
+// Allocates single pages: from the memory pool's class of that size and, when that is exhausted, from slabs
+// of 512 pages. A slab is returned to the system when its last slip is freed.
 class slip_pool {
 public:
     static constexpr std::size_t slip_size = 4096;
 
     constexpr explicit slip_pool(memory_pool& blocks) : blocks_(blocks) {}
 
-    // Null when the system has no more memory.
+    // Allocates a slip. Returns null if memory has run out.
     void* allocate() {
         void* slip = blocks_.take(slip_size);
         return slip != nullptr ? slip : take();
@@ -32,11 +32,11 @@ private:
     static constexpr std::size_t slab_size = slips_per_slab * slip_size;
     static_assert(slab_size == reservation_alignment, "a slip's address tells its slab");
 
-    // Stands in a page of its own behind the slab's slips.
+    // A slab's header, stored in an extra page after its slips.
     struct slab {
         free_list free;
         std::size_t in_use = 0;
-        std::size_t touched = 0; // slips that were handed out at least once
+        std::size_t touched = 0; // slips that were allocated at least once
         slab* next = nullptr;
         slab* previous = nullptr;
     };

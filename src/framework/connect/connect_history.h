@@ -7,7 +7,7 @@
 
 namespace framework {
 
-// How the last connect to every host and address went. That ranks those to come.
+// The result of the last connect to each host and address, used to rank later connects.
 class connect_history {
 public:
     explicit connect_history(std::uint32_t slow = 0) : slow_(slow) {}
@@ -15,14 +15,14 @@ public:
     void succeeded(const std::string& host, std::uint16_t port, std::uint32_t milliseconds);
     void failed(const std::string& host, std::uint16_t port);
 
-    int score(const std::string& host, std::uint16_t port) const; // the higher the more promising
+    int score(const std::string& host, std::uint16_t port) const; // higher is better
 
-    // The address to try when `picked` is the one that chance would take: the first before it with a better
-    // score, if there is one.
+    // Returns the index of the address to try, given a random pick: the first earlier address with a better
+    // score, or else `picked`.
     std::size_t choose(std::span<const std::string> addresses, std::uint16_t port, std::size_t picked) const;
 
 private:
-    std::uint32_t slow_; // milliseconds; a connect that took longer counts as a slow one
+    std::uint32_t slow_; // milliseconds; a connect that took longer counts as slow
     std::unordered_map<std::string, std::uint32_t> times_; // by "host:port"; all ones after a failure
 };
 

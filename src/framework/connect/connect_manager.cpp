@@ -20,7 +20,7 @@ bool is_address(const std::string& host) {
     return plugin_support::string_to_ipv4(host) != INADDR_NONE;
 }
 
-// "10.0.0.9." is one, "10.9." is a name.
+// Returns true for an address with a trailing dot: "10.0.0.9." is one, but "10.9." is a name.
 bool is_address_with_dot(const std::string& host) {
     return host.ends_with('.') && std::ranges::count(host, '.') == 4 &&
            is_address(host.substr(0, host.size() - 1));
@@ -209,7 +209,7 @@ void connect_manager::on_connect_event(connecting_info& info) {
     start_connect(info);
 }
 
-// Goes through the addresses until one does not fail at once.
+// Tries the addresses until one does not fail immediately.
 void connect_manager::start_connect(connecting_info& info) {
     std::uint32_t error;
     do {
@@ -218,7 +218,8 @@ void connect_manager::start_connect(connecting_info& info) {
     if (error != platform::socket_would_block) finish(info, error);
 }
 
-// 0, or why the socket is not connected yet.
+// Starts connecting to the next address. Returns 0 if connected, socket_would_block if in progress, or an
+// error.
 std::uint32_t connect_manager::try_address(connecting_info& info) {
     std::vector<std::string>& left = info.ip_addresses;
     const bool is_first = info.address.empty();
@@ -234,7 +235,7 @@ std::uint32_t connect_manager::try_address(connecting_info& info) {
     if (platform::connect(info.socket, {plugin_support::string_to_ipv4(info.address), info.port})) return 0;
     const std::uint32_t error = platform::last_error();
     if (error != platform::socket_would_block) return error;
-    // Not before the connect: a socket that does not connect yet counts as hung up.
+    // Bind only after the connect: before it, the socket counts as hung up.
     return platform::bind_event(info.socket, info.event.get(), platform::socket_connected)
                ? error
                : platform::last_error();

@@ -14,30 +14,31 @@ namespace framework {
 class asyn_io_operation;
 struct singleton_instance;
 
-// Connects the TCP sockets of a frame. Only so many connects are under way at a time, and only so many
-// sockets that were connected here are open; the other connects wait, and the most promising is the next.
+// Connects a frame's TCP sockets within two limits: on half-open connects, and on open sockets that were
+// connected here. Other connects wait, and the one with the best score goes next.
 //
-// Connects are for the frame thread, between start and stop. The rest is for any thread.
+// Connects are requested on the frame thread, between start and stop. The other methods are thread-safe.
 class connect_manager final : private i_wait_objects_thread_notify {
 public:
     explicit connect_manager(singleton_instance& engine);
 
-    void start(); // before the frame thread
-    void stop();  // on the frame thread, when nothing is delivered any more: ends all connects
+    void start(); // before the frame thread starts
+    void stop();  // on the frame thread, after its loop has ended; aborts all connects
 
-    // Returns the record to its handler with the outcome. A host that has several addresses is tried at one
-    // after the other.
+    // Queues a connect, whose result is delivered to the record's handler. A host's addresses are tried in
+    // turn.
     void request_connect(asyn_io_operation& record, platform::handle socket, std::string_view host,
                          std::uint16_t port, std::int32_t priority);
 
-    // Closes a socket, also one that has outlived the frame. Its connect ends with operation_aborted, and
-    // only then another one takes its place.
+    // Closes a socket, even one that has outlived the frame. Its connect completes with operation_aborted,
+    // and only then is another admitted in its place.
     void on_socket_closed(platform::unique_handle socket);
 
-    // These have no effect before the start. Some of the connects that are wanted are left to other programs.
+    // The setters have no effect before start. Part of the wanted half-open limit is reserved for other
+    // programs.
     void set_max_syn_count(std::uint32_t wanted);
     std::uint32_t get_max_syn_count() const { return max_syn_count_; }
-    std::uint32_t get_syn_count() const { return syn_count_; } // waiting or under way
+    std::uint32_t get_syn_count() const { return syn_count_; } // waiting or half-open
     void set_max_connection(std::uint32_t wanted);
     std::uint32_t get_max_connection() const { return max_connection_; }
     std::uint32_t get_connection_count() const { return connection_count_; }
@@ -54,15 +55,15 @@ private:
         std::string host;
         std::uint16_t port;
         std::uint64_t requested_at;            // tick
-        score_map::iterator place;             // while it waits
-        platform::unique_handle event;         // once it was admitted
-        std::intptr_t lookup = 0;              // while one is under way
+        score_map::iterator place;             // its position in waiting_queue_, while it waits
+        platform::unique_handle event;         // set once it is admitted
+        std::intptr_t lookup = 0;              // the pending DNS look-up, or 0
         std::vector<std::string> ip_addresses; // still to be tried
         std::string address;                   // tried last
-        std::uint64_t started_at = 0;          // tick of the look-up, then of the last try
+        std::uint64_t started_at = 0;          // tick of the look-up, then of the last attempt
     };
 
-    // Brings the work of other threads to the frame thread.
+    // A packet that makes the frame thread do the work that other threads have requested.
     class wakeup final : public completion {
     public:
         explicit wakeup(connect_manager& owner) : owner_(owner) {}
@@ -74,13 +75,13 @@ private:
     };
 
     std::uint32_t setting(const char* name, std::int32_t fallback) const;
-    void post_wakeup(); // under the lock, while it runs
+    void post_wakeup(); // requires the lock and running_
     void on_wakeup();
 
-    // Admits what may begin.
+    // Admits as many waiting connects as the limits allow.
     void pump();
 
-    // The steps of one connect. None of them calls pump, so a long queue that fails at once costs no stack.
+    // The steps of one connect. None calls pump, so a long queue of immediate failures does not recurse.
     void admit(connecting_info& info);
     void start_lookup(connecting_info& info);
     void on_event(platform::handle event) override;
@@ -111,7 +112,7 @@ private:
     std::atomic<std::uint32_t> syn_count_{0};
     std::atomic<std::uint32_t> connection_count_{0};
 
-    std::mutex lock_; // for what follows
+    std::mutex lock_; // guards the members below
     bool running_ = false;
     bool wakeup_posted_ = false;
     wakeup wakeup_{*this};

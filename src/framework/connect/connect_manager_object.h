@@ -11,8 +11,8 @@ namespace framework {
 
 class asyn_io_operation;
 
-// Tells whoever asked for it what happens to the frame's connects. One that no client's operation stands
-// behind is not told.
+// Notifies its sinks of the progress of the frame's connects. Connects without a client's operation are not
+// reported.
 class CConnectManager final : public platform::com_object<IConnectManager>,
                               private plugin_support::CEventsRaiser<IConnectManagerEvents> {
 public:

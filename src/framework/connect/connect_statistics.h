@@ -4,14 +4,14 @@
 
 namespace framework {
 
-// How long things took on average since the frame was started.
+// The average request, connect and look-up times since the frame started.
 class connect_statistics {
 public:
-    void add_request(std::uint64_t milliseconds) { request_time_.add(milliseconds); } // up to its success
+    void add_request(std::uint64_t milliseconds) { request_time_.add(milliseconds); } // until it succeeded
     void add_connect(std::uint64_t milliseconds) { connect_time_.add(milliseconds); }
     void add_lookup(std::uint64_t milliseconds) { lookup_time_.add(milliseconds); }
 
-    // Leaves the averages, and what they make of those of earlier runs, in the store.
+    // Stores this run's averages, and their means with those of earlier runs.
     void save(const plugin_support::stat_data& store) const;
 
 private:

@@ -5,7 +5,7 @@
 namespace framework {
 namespace {
 
-constexpr std::size_t max_events = 61; // one wait takes 64 objects, of which two are the thread's own
+constexpr std::size_t max_events = 61; // wait_any takes 64 objects, two of which are the thread's own
 
 } // namespace
 
@@ -48,7 +48,7 @@ std::vector<platform::handle> wait_objects_thread::objects() const {
     return objects;
 }
 
-// A wait fails when one of its events was closed just before. By then that event has been removed.
+// A wait fails if one of its events was just closed. That event has been removed by then, so retry.
 void wait_objects_thread::run() {
     for (;;) {
         const std::vector<platform::handle> waited = objects();

@@ -62,7 +62,7 @@ void wait_objects_thread_manager::notice::complete() {
         const std::scoped_lock guard(owner->lock_);
         in_queue = false;
     }
-    owner->owner_.on_event(event); // which may remove it
+    owner->owner_.on_event(event); // may remove this notice
 }
 
 void wait_objects_thread_manager::notice::abandon() {

@@ -41,8 +41,8 @@ private:
     std::vector<std::string> addresses_;
 };
 
-// A look-up for an operation. When it has ended it travels to the frame thread, so nothing touches the
-// operation anywhere else.
+// The look-up of one operation. On completion it posts itself to the frame thread, so the operation is
+// touched only there.
 class operation_lookup final : public dns_request, public completion {
 public:
     operation_lookup(asyn_io_manager& manager, CAsynIoOperation& operation, std::string host)
@@ -62,7 +62,7 @@ private:
         answer_->set(result(), addresses());
         operation_->SetOpObject(answer_.get());
         operation_->SetIoResult(static_cast<std::int32_t>(result()), record_.bytes);
-        operation_.detach(); // the record gives the reference back
+        operation_.detach(); // the record's completion releases the reference
         record_.post();
         delete this;
     }
@@ -70,7 +70,7 @@ private:
 
     asyn_io_manager& manager_;
     asyn_io_operation& record_;
-    com_ptr<CAsynIoOperation> operation_; // null once the record is on its way
+    com_ptr<CAsynIoOperation> operation_; // null once the record is posted
     const com_ptr<CAsynDnsResult> answer_;
 };
 
@@ -83,7 +83,7 @@ HRESULT CAsynDns::Resolve(IAsynIoOperation* operation, std::uint32_t host_length
     try {
         auto lookup = std::make_unique<operation_lookup>(manager_, *own, std::string(host, host_length));
         dns_submit(*lookup);
-        lookup.release(); // comes back through the queue
+        lookup.release(); // deletes itself when the queue delivers it
     } catch (const std::bad_alloc&) {
         return E_OUTOFMEMORY;
     }

@@ -6,7 +6,7 @@
 
 namespace framework {
 
-// Resolves names for one frame. It keeps nothing of the look-ups, so many can be under way.
+// Resolves names for one frame. It keeps no state per look-up, so many can be pending.
 class CAsynDns final : public platform::com_object<IAsynDns> {
 public:
     explicit CAsynDns(asyn_io_manager& manager) : manager_(manager) {}

@@ -6,10 +6,10 @@
 
 namespace framework {
 
-// The addresses that servers gave for names, each for as long as its server allowed.
+// The DNS cache: the addresses that servers returned for names, each kept for its TTL.
 class dns_local_repository {
 public:
-    // Addresses that may be kept replace all earlier ones of the name.
+    // Caches the addresses with a non-zero TTL; if there are any, they replace the name's earlier ones.
     void store(const std::string& name, std::span<const rrecord> addresses);
     std::vector<std::string> lookup(const std::string& name);
     void clear() { names_.clear(); }

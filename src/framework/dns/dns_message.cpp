@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t header_size = 12;
 constexpr std::size_t longest_label = 63;
-constexpr std::size_t longest_name = 254; // every label counts one byte more; the end of the name follows
+constexpr std::size_t longest_name = 254; // with a length byte per label, without the terminating zero
 
 constexpr std::uint8_t pointer_bits = 0xC0;
 constexpr std::uint8_t recursion_desired = 0x01;
@@ -105,8 +105,8 @@ bool adns_answer::read_record(std::size_t& position) {
     return true;
 }
 
-// A name may end in a pointer to labels that stand earlier in the message. Each pointer must lead to a place
-// before the labels that it ends, so following them comes to an end.
+// Reads a name, which may end in a compression pointer. Each pointer must lead to a position before the
+// labels that it ends, which rules out loops.
 bool adns_answer::read_name(std::size_t& position, std::size_t end, std::string& name) const {
     std::size_t at = position;
     std::size_t first_label = position;

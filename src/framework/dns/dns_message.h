@@ -1,4 +1,4 @@
-// The messages between the resolver and the name servers, as RFC 1035 has them.
+// The messages between the resolver and the name servers (RFC 1035).
 #pragma once
 
 #include <cstdint>
@@ -13,12 +13,12 @@ inline constexpr std::uint16_t type_a = 1;
 inline constexpr std::uint16_t type_cname = 5;
 inline constexpr std::uint16_t class_in = 1;
 
-// Asks for the IPv4 addresses of one name.
+// A query for the IPv4 addresses of one name.
 class dns_package {
 public:
     dns_package(std::string_view name, std::uint16_t id) : name_(name), id_(id) {}
 
-    // Throws format_exception for a name that no message can carry.
+    // Returns the encoded message. Throws format_exception if the name or one of its labels is too long.
     std::string build() const;
 
 private:
@@ -28,16 +28,16 @@ private:
     std::uint16_t id_;
 };
 
-// What a server says about a name.
+// A resource record of an answer.
 struct rrecord {
     std::string owner;
     std::uint16_t type;
     std::uint32_t ttl;   // in seconds
-    std::string address; // dotted; of type A
-    std::string alias;   // of type CNAME
+    std::string address; // dotted; for type A
+    std::string alias;   // for type CNAME
 };
 
-// An answer. It is read up to the first record that makes no sense; what stands before that counts.
+// A parsed answer. Parsing stops at the first malformed record; the records before it are kept.
 class adns_answer {
 public:
     explicit adns_answer(std::span<const std::uint8_t> message);
@@ -46,11 +46,11 @@ public:
     std::uint16_t id() const { return id_; }
     std::uint8_t response_code() const { return response_code_; }
 
-    // The one question that is answered. Empty when there is none, or several.
+    // Returns the name in the answer's question; empty unless there is exactly one question.
     const std::string& question_name() const { return question_name_; }
     bool is_about_addresses() const { return question_type_ == type_a && question_class_ == class_in; }
 
-    const std::vector<rrecord>& records() const { return records_; } // of the class IN, those with data
+    const std::vector<rrecord>& records() const { return records_; } // the non-empty records of class IN
 
 private:
     void parse();
@@ -58,7 +58,7 @@ private:
     bool read_name(std::size_t& position, std::size_t end, std::string& name) const;
     std::uint32_t number(std::size_t position, std::size_t size) const;
 
-    std::span<const std::uint8_t> message_; // looked at only while it is parsed
+    std::span<const std::uint8_t> message_; // used only during parsing
     bool is_response_ = false;
     std::uint16_t id_ = 0;
     std::uint8_t response_code_ = 0;

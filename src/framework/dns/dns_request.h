@@ -10,20 +10,20 @@ namespace framework {
 
 class asyn_io_manager;
 
-// How a look-up has ended. Clients see the numbers.
+// The result of a look-up. Clients see these numbers.
 enum class dns_result : std::int32_t {
     resolved = 0,
-    failed = 1, // every try
+    failed = 1, // every attempt failed
     service_stopped = 2,
     no_host = 3, // the name was empty
     pending = 5,
-    failed_recently = 7, // so nobody was asked
+    failed_recently = 7, // so no query was sent
 };
 
-// One look-up. From dns_submit until it has ended or was cancelled it stays where it is.
+// One look-up. It must stay in place from dns_submit until it completes or is cancelled.
 class dns_request {
 public:
-    // The frame that waits for the end, if one does: its look-ups end with it.
+    // `frame` is the frame that waits for the result, if any; its look-ups are aborted when it stops.
     explicit dns_request(std::string_view host, const asyn_io_manager* frame = nullptr)
         : name(host.ends_with('.') ? host.substr(0, host.size() - 1) : host), frame(frame) {}
     dns_request(const dns_request&) = delete;
@@ -36,16 +36,17 @@ public:
         on_end();
     }
 
-    const std::string name; // without the final dot, which means nothing here
+    const std::string name; // without a trailing dot, which is ignored
     const asyn_io_manager* const frame;
 
     dns_result result() const { return result_; }
-    std::span<const std::string> addresses() const { // dotted; none before the end
+    std::span<const std::string> addresses() const { // dotted; empty while pending
         return result() == dns_result::pending ? std::span<const std::string>() : addresses_;
     }
 
 private:
-    // On any thread. The last that is done with the request, which may be gone when this returns.
+    // Called on completion, on any thread. This is the last use of the request, which may be destroyed by the
+    // time the call returns.
     virtual void on_end() = 0;
 
     std::vector<std::string> addresses_;

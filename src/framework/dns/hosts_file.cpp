@@ -7,7 +7,7 @@
 namespace framework {
 namespace {
 
-constexpr std::size_t longest_line = 1023; // the rest of a longer one is not looked at
+constexpr std::size_t longest_line = 1023; // the rest of a longer line is ignored
 
 std::string_view next_field(std::string_view& line) {
     line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
@@ -25,7 +25,7 @@ bool is_host_name(std::string_view text) {
 
 } // namespace
 
-// A carriage return belongs to the end of a line. One that stands for itself ends the file.
+// A carriage return is part of a line ending; a lone one ends the file.
 hosts_file::hosts_file(std::string_view text) {
     while (!text.empty()) {
         const std::string_view line = text.substr(0, text.find_first_of("\r\n"));

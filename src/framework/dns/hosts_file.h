@@ -6,13 +6,12 @@
 
 namespace framework {
 
-// The addresses that the machine's owner wrote down for names. The first line that has a name counts; case
-// matters.
+// The parsed hosts file. The first line with a name wins; names are case-sensitive.
 class hosts_file {
 public:
     explicit hosts_file(std::string_view text);
 
-    const std::string* lookup(const std::string& name) const; // null when the file does not have it
+    const std::string* lookup(const std::string& name) const; // null if the name is not in the file
 
 private:
     void parse_line(std::string_view line);

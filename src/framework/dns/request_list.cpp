@@ -15,12 +15,12 @@ namespace {
 
 constexpr std::uint32_t max_retries = 5;
 
-// 1, 1, 2, 4, 8 and 16 seconds.
+// Returns an attempt's timeout: 1, 1, 2, 4, 8 and 16 seconds.
 std::uint32_t time_for_try(std::uint32_t retries) {
     return 1000u << (retries == 0 ? 0 : retries - 1);
 }
 
-// Machines of the local network have such names. No name server knows them.
+// Returns true for the kind of name that machines on the local network have, which no name server knows.
 bool is_single_label(const std::string& name) {
     return name.size() <= 15 && std::ranges::all_of(name, [](char c) {
                return c == '-' || (platform::to_lower(c) >= 'a' && platform::to_lower(c) <= 'z');
@@ -43,7 +43,7 @@ void request_list::submit(dns_request& request) {
     platform::set_event(work_event());
 }
 
-// Pending when only others can tell.
+// Resolves the name without a query. Returns pending if a query is needed.
 dns_result request_list::find_locally(const std::string& name, std::vector<std::string>& addresses) {
     if (name.empty()) return dns_result::no_host;
     if (plugin_support::string_to_ipv4(name) != INADDR_NONE)
@@ -118,7 +118,8 @@ void request_list::start(const std::string& name, name_query& query) {
     if (query.servers.empty() || !ask(name, query, query.servers.front())) ask_system(name, query);
 }
 
-// Does nothing while the current try may still bring an answer.
+// Finishes the query or starts its next attempt; does nothing while the current attempt may still be
+// answered.
 void request_list::go_on(query_map::iterator entry) {
     auto& [name, query] = *entry;
     std::vector<std::string> addresses;
@@ -146,7 +147,7 @@ bool request_list::ask(const std::string& name, const name_query& query, asked_s
     try {
         if (sender_.send_query(dns_package(name, query.id).build(), server.address))
             server.state = asked_server::asked;
-    } catch (const plugin_support::format_exception&) { // the system may still know such a name
+    } catch (const plugin_support::format_exception&) { // the system resolver may still know such a name
     }
     return server.state == asked_server::asked;
 }
@@ -155,7 +156,7 @@ void request_list::ask_system(const std::string& name, name_query& query) {
     query.system_lookups.emplace_back(name, work_event());
 }
 
-// Anybody can send us datagrams. An answer counts only when its query's id, its question and its sender fit.
+// Anyone can send us datagrams, so an answer is accepted only if its id, question and sender match a query.
 void request_list::on_answer(const adns_answer& answer, std::uint32_t server) {
     const std::scoped_lock guard(lock_);
     const auto answered = std::ranges::find_if(queries_, [&](const auto& entry) {
@@ -188,7 +189,7 @@ void request_list::end(query_map::iterator query, dns_result result, std::vector
     notify(ended.key(), ended.mapped().requests, result, std::move(addresses));
 }
 
-// The requests have left the list: each may be gone right after it heard.
+// Completes requests that have left the list; each may be destroyed as soon as it is completed.
 void request_list::notify(const std::string& name, const std::vector<dns_request*>& requests,
                           dns_result result, std::vector<std::string> addresses) {
     result = host_db_.apply(name, result, addresses);
@@ -196,7 +197,7 @@ void request_list::notify(const std::string& name, const std::vector<dns_request
     for (dns_request* const request : requests) request->complete(result, addresses);
 }
 
-// Nobody can guess it, and no other query has it.
+// Returns an unpredictable id that no other query has.
 std::uint16_t request_list::unused_id() const {
     std::random_device random;
     for (;;) {

@@ -10,7 +10,7 @@
 
 namespace framework {
 
-// How questions get to the servers.
+// Sends queries to name servers.
 class query_sender {
 public:
     virtual bool send_query(std::string_view message, std::uint32_t server) = 0;
@@ -19,23 +19,24 @@ protected:
     ~query_sender() = default;
 };
 
-// All look-ups of the process, and what answers them. Look-ups of one name share one query. A try ends when
-// its time is over or when nobody is left who could answer; the next one asks all servers and the system
-// itself, and waits twice as long.
+// All pending look-ups of the process, and the sources that answer them. Look-ups of one name share one
+// query. An attempt ends on timeout or when no source can answer any more; the next one asks all servers and
+// the system resolver, with twice the timeout.
 class request_list {
 public:
-    explicit request_list(query_sender& sender); // throws when the system has no event to give
+    explicit request_list(query_sender& sender); // throws if its event cannot be created
 
-    // From any thread. What needs no question ends before submit returns. A cancelled request does not end.
+    // Both are thread-safe. A look-up that needs no query completes before submit returns. A cancelled
+    // request never completes.
     void submit(dns_request& request);
     void cancel(const dns_request& request);
 
-    // For a frame that stops. Its look-ups end; with null, those that belong to no frame.
+    // Aborts the look-ups of a frame that stops; with null, those that belong to no frame.
     void end_requests(const asyn_io_manager* frame);
     void forget_answers();
 
-    // For the thread that asks. It works whenever the event is set, and at least once a second while work()
-    // returns true.
+    // For the resolver thread, which calls work() whenever the event is set, and at least once a second while
+    // work() returns true.
     platform::handle work_event() const { return work_event_.get(); }
     bool work();
     void save_addresses() { host_db_.synchronize(); } // before that thread ends
@@ -43,18 +44,18 @@ public:
 
 private:
     struct asked_server {
-        std::uint32_t address; // in network order
+        std::uint32_t address; // network byte order
         enum { not_asked, asked, refused } state = not_asked;
     };
 
     struct name_query {
         std::vector<dns_request*> requests;
         bool started = false;
-        std::uint16_t id = 0; // no other query's
+        std::uint16_t id = 0; // unique among the queries
         std::uint32_t retries = 0;
         std::uint32_t try_started = 0; // tick
         std::vector<asked_server> servers;
-        std::vector<platform::host_lookup> system_lookups; // those of earlier tries may still succeed
+        std::vector<platform::host_lookup> system_lookups; // those of earlier attempts may still succeed
     };
 
     using query_map = std::map<std::string, name_query>;
@@ -73,9 +74,9 @@ private:
     query_sender& sender_;
     const platform::unique_handle work_event_;
     std::mutex lock_;
-    query_map queries_; // by name; each has a request
+    query_map queries_; // by name; each has at least one request
     dns_local_repository repository_;
-    std::optional<hosts_file> hosts_; // as it was at the first look-up
+    std::optional<hosts_file> hosts_; // read at the first look-up
     host_db host_db_;
 };
 

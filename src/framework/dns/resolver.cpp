@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::uint16_t dns_port = 53;
 
-// Asks the servers, from one socket, on a thread of its own.
+// Queries the name servers from one socket, on a thread of its own.
 class resolver final : private plugin_support::thread, private query_sender {
 public:
     request_list& requests() { return requests_; }
@@ -55,7 +55,7 @@ private:
         platform::bind_event(socket_.get(), requests_.work_event(), platform::socket_readable);
     }
 
-    // One datagram, if there is any. For the next one the event is set again.
+    // Receives one datagram, if there is any. The event is set again for the next one.
     void receive() {
         std::array<std::uint8_t, 3072> buffer;
         platform::endpoint from;
@@ -66,7 +66,7 @@ private:
     }
 
     request_list requests_{*this};
-    platform::unique_handle socket_; // none before the first question, or when there was none to be had
+    platform::unique_handle socket_; // empty before the first query, or if it could not be created
     std::mutex users_lock_;
     int users_ = 0;
 };

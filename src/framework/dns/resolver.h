@@ -1,17 +1,18 @@
-// The one name service of the process. Every frame holds it while it runs.
+// The process's one name service. Every frame holds a reference to it while it runs.
 #pragma once
 
 #include "framework/dns/dns_request.h"
 
 namespace framework {
 
-bool acquire_resolver(); // false when the system has no thread or event to give
+bool acquire_resolver(); // returns false if its thread or event cannot be created
 
-// Ends the look-ups of the frame. With the last frame the service stops and all others end, too.
+// Aborts the frame's look-ups. The last release stops the service and aborts all others too.
 void release_resolver(const asyn_io_manager& frame);
 
-// Both from any thread. An IPv4 address, or a name that is known here, ends before dns_submit returns; one
-// submitted while nothing runs waits for the next start. A cancelled request does not end.
+// Both are thread-safe. An IPv4 address or a locally known name completes before dns_submit returns; a
+// look-up submitted while the service is stopped waits for the next start. A cancelled request never
+// completes.
 void dns_submit(dns_request& request);
 void dns_cancel(const dns_request& request);
 

@@ -23,9 +23,9 @@ private:
 
 std::mutex table_lock;
 std::map<std::intptr_t, std::unique_ptr<waited_lookup>> table;
-std::intptr_t last_handle = 0; // none is used twice
+std::intptr_t last_handle = 0; // handles are never reused
 
-// Under the lock. Null when there is no such handle.
+// Returns the look-up, or null if there is no such handle. Requires the lock.
 const dns_request* find(std::intptr_t handle) {
     const auto found = table.find(handle);
     return found == table.end() ? nullptr : found->second.get();

@@ -6,7 +6,7 @@
 namespace pindrel::bencoding {
 namespace {
 
-constexpr int max_depth = 100; // texts come from servers, and each level takes its share of the stack
+constexpr int max_depth = 100; // the input comes from servers, and each level uses stack
 
 class reader {
 public:
@@ -22,7 +22,7 @@ public:
     }
 
 private:
-    // The next character that is not white space; 0, which begins nothing, at the end.
+    // Skips white space and returns the next character, or 0, which starts no value, at the end.
     char peek() {
         rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t\r\n\v\f"), rest_.size()));
         return rest_.empty() ? '\0' : rest_.front();
@@ -70,7 +70,7 @@ private:
             std::string name;
             var value;
             if (!read_text(name) || !read(value, levels)) return false;
-            out.try_emplace(std::move(name), std::move(value)); // the first of two equal names counts
+            out.try_emplace(std::move(name), std::move(value)); // the first of two equal names wins
         }
         return true;
     }

@@ -1,4 +1,4 @@
-// Values that records are made of, and bencode, the form in which they are sent and stored.
+// The values that records consist of, and bencode, the format in which they are sent and stored.
 #pragma once
 
 #include <cstdint>
@@ -11,19 +11,19 @@
 
 namespace pindrel::bencoding {
 
-// Nothing, a number, a text, or a list or dictionary of such values.
+// An empty value, a number, a string, or a list or dictionary of such values.
 class var {
 public:
     using list = std::vector<var>;
     using dictionary = std::map<std::string, var, std::less<>>;
 
-    // The value, if it is of this type.
+    // Returns the value if it has this type, or null.
     template <class T>
     const T* get_if() const {
         return std::get_if<T>(&value_);
     }
 
-    // The value as one of this type. Any other is replaced by an empty one.
+    // Returns the value as a T, first replacing a value of any other type by an empty T.
     template <class T>
     T& as() {
         if (!get_if<T>()) value_.emplace<T>();
@@ -34,11 +34,11 @@ private:
     std::variant<std::monostate, std::int64_t, std::string, list, dictionary> value_;
 };
 
-// A value that holds nothing gives an empty text.
+// Returns the value's bencode; an empty value gives an empty string.
 std::string encode(const var& value);
 
-// Reads one value and ignores what follows it. White space may stand between its parts. Nothing for a text
-// that is malformed or cut short, or that nests lists and dictionaries deeper than 100 levels.
+// Parses one value and ignores what follows it. White space is allowed between its parts. Returns nullopt if
+// the text is malformed or truncated, or nests lists and dictionaries deeper than 100 levels.
 std::optional<var> decode(std::string_view text);
 
 } // namespace pindrel::bencoding

@@ -26,7 +26,7 @@ std::string to_text(tagSTRING value) {
     return value.data;
 }
 
-// Puts the values where "$1" and "$2" stand for the first time. False when there is no place for the last.
+// Replaces the first "$1" and "$2" with the values. Returns false if the last value has no placeholder.
 bool fill_in(std::string& text, std::initializer_list<std::string> values) {
     bool found = true;
     std::string place = "$1";

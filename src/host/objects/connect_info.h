@@ -8,7 +8,7 @@
 
 namespace pindrel {
 
-// Lines leave the queue in the order in which they came.
+// A FIFO queue of log lines about a transfer.
 class CConnectInfo final : public plugin_support::counted<plugin_support::CUnknownMultiThread, IConnectInfo> {
 public:
     CConnectInfo() : counted("CConnectInfo") {}

@@ -21,7 +21,7 @@ HRESULT result_of(bool done) {
     return done ? S_OK : S_FALSE;
 }
 
-// False when the text is too long for its field, or claims to be.
+// Each copies a string. Returns false if its length, real or claimed, exceeds the field.
 template <std::size_t N>
 bool copy(const std::string& from, fixed_text<N>& to) {
     if (from.size() > N) return false;

@@ -6,8 +6,8 @@
 
 namespace pindrel {
 
-// Keeps the user's speed limits and has them obeyed: on the frame thread, in the order of the calls, which do
-// not wait for it. Without a frame a limit is only kept, and the limiter obeys it from its registration on.
+// Stores the user's speed limits and applies them asynchronously on the frame thread, in the order of the
+// calls. Without a frame a limit is only stored, and applied when the limiter registers.
 class CGlobalExportObject final : public platform::com_object<IGlobalExportObject> {
 public:
     explicit CGlobalExportObject(IDownloadLib* host) : host_(host) {}

@@ -22,7 +22,7 @@ std::string msg_pool::get(std::int32_t number) {
     return found == templates_.end() ? std::string() : found->second;
 }
 
-// A line that is out of order counts on from the one before it.
+// Reads the templates. A line whose number is out of order gets the previous number plus one.
 void msg_pool::load() {
     std::int64_t next = 1;
     for (const std::string& line : platform::profile_section(file_, "download")) {

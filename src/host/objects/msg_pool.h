@@ -9,8 +9,8 @@
 
 namespace pindrel {
 
-// The numbered templates of the texts in connection infos. Their file is read once, when the first template
-// is asked for; without one, every template is empty.
+// The numbered message templates of CConnectInfo. The file is read once, on first use; without a file, every
+// template is empty.
 class msg_pool {
 public:
     void set_file(std::string_view path);

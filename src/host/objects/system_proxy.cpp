@@ -14,7 +14,7 @@ namespace {
 using plugin_support::proxy_info;
 using enum plugin_support::proxy_types;
 
-// Takes "host:80" or "http://host:80" apart. Without a scheme the proxy is of the type given.
+// Parses "host:80" or "http://host:80". Without a scheme the proxy has the given type.
 std::optional<proxy_info> parse_proxy(std::string_view text, std::int32_t type) {
     if (const std::size_t end = text.find("://"); end != text.npos) {
         const std::string_view scheme = text.substr(0, end);
@@ -42,7 +42,7 @@ constexpr proxy_kind kinds[] = {
     {"http=", HTTP_PROXY, &system_proxy::http},
     {"socks=", SOCKS5_PROXY, &system_proxy::socks},
     {"https=", HTTP_PROXY, &system_proxy::https},
-    {"gopher=", NO_PROXY, nullptr}, // of no use here, but no lone proxy either
+    {"gopher=", NO_PROXY, nullptr}, // unused, but must not be taken for a lone proxy
 };
 
 } // namespace

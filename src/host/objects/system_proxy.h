@@ -10,7 +10,7 @@ namespace pindrel {
 struct system_proxy {
     plugin_support::proxy_info http, ftp, https, socks;
 
-    // From a list such as "http=host:80 socks=host:1080". A lone "host:80" serves for all but SOCKS.
+    // Parses a list such as "http=host:80 socks=host:1080". A lone "host:80" applies to all but SOCKS.
     static system_proxy parse(std::string_view list);
     static system_proxy read();
 };

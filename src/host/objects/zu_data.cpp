@@ -17,7 +17,7 @@ bool is_named(tagSTRING member) {
 }
 
 HRESULT copy_member(const std::string& name, var& member, IZuData& target) {
-    if (name.empty()) return S_OK; // nobody can ask for it
+    if (name.empty()) return S_OK; // an unnamed member cannot be read
     if (const auto* number = member.get_if<std::int64_t>()) return target.SetInt64(STRING_EX(name), *number);
     if (const auto* text = member.get_if<std::string>())
         return target.SetString(STRING_EX(name), STRING_EX(*text));

@@ -6,8 +6,8 @@
 
 namespace pindrel {
 
-// A record. Its name is its member "name", and while others are filled from it, or it from them, its lock is
-// free: records can be copied onto and into themselves, and onto each other on two threads.
+// A record, whose name is its member "name". Its lock is not held while it calls another record, so records
+// can be copied onto and into themselves, and onto each other from two threads.
 class CZuData final : public plugin_support::counted<plugin_support::CUnknownMultiThread, IZuData> {
 public:
     explicit CZuData(std::string name = {});

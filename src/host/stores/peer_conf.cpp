@@ -22,7 +22,7 @@ peer_conf::peer_conf()
     : peer_conf(plugin_support::get_app_data_dir(/*create=*/true, /*common=*/true) + "pconf.ini",
                 *plugin_support::singleton_use<setting>()) {}
 
-// Another salt makes the values written so far unreadable.
+// Changing the salt makes the stored values unreadable.
 peer_conf::peer_conf(std::string file, const setting& settings)
     : signed_store(
           {std::move(file), "_sig", settings.get_string("peer_conf", "signature_salt", "N5cJ9hKs2pWd7GtA")}) {
@@ -41,7 +41,8 @@ std::string peer_conf::encode(const value_sections& sections) const {
     return text;
 }
 
-// Profile functions would trim values and match names in any letter case, and so lose what was signed.
+// Parsed by hand: the profile functions trim values and ignore the case of names, which would break
+// signatures.
 std::optional<value_sections> peer_conf::decode(std::string_view bytes) const {
     value_sections sections;
     value_section* current = nullptr;

@@ -4,7 +4,7 @@
 
 namespace pindrel {
 
-// A line of a profile file, cut at its first "=". Without one, the line is both key and value.
+// A line of a profile file, split at its first "=". Without one, the line is both key and value.
 struct profile_entry {
     explicit profile_entry(std::string_view line)
         : key(line.substr(0, line.find('='))), value(line.substr(line.find('=') + 1)) {}

@@ -20,7 +20,7 @@ std::string join(std::string_view a, std::string_view b) {
 
 setting::setting() : setting(join(plugin_support::get_module_dir(), file_name)) {}
 
-// What the host knows itself counts more than what the file says.
+// The values that the host determines itself take precedence over the file's.
 setting::setting(std::string_view file) {
     const auto version =
         platform::read_file_version(platform::program_path()).value_or(platform::file_version{});
@@ -37,7 +37,7 @@ void setting::load(std::string_view file) {
     for (const std::string& section : platform::profile_sections(file))
         for (const std::string& line : platform::profile_section(file, section)) {
             const profile_entry entry(line);
-            values_.try_emplace(join(section, entry.key), entry.value); // the first of two counts
+            values_.try_emplace(join(section, entry.key), entry.value); // the first of two wins
         }
 }
 

@@ -7,8 +7,8 @@
 
 namespace pindrel {
 
-// The settings of this run: those of a file beside the host library, which is only read, and those set since.
-// The host reads its own under plain names; plug-ins use plugin_settings.
+// The settings of this run: those from a read-only file beside the host library, and those set since. The
+// host reads its own under plain names; plug-ins use plugin_settings.
 class setting final : public value_store {
 public:
     setting();
@@ -21,10 +21,10 @@ private:
     void load(std::string_view file);
 
     mutable plugin_support::mutex lock_;
-    std::map<std::string, std::string> values_; // by the section's name with the key's behind it
+    std::map<std::string, std::string> values_; // keyed by the section name followed by the key
 };
 
-// The settings as plug-ins name them. Suffixes keep the host's own out of their reach.
+// The plug-ins' view of the settings. It adds suffixes to names, so they cannot reach the host's own.
 class plugin_settings final : public value_store {
 public:
     explicit plugin_settings(setting& all) : all_(all) {}

@@ -18,7 +18,8 @@ STRING_EX as_argument(const std::string& text) {
 
 } // namespace
 
-// A value that was absent is told as if it had been the same before.
+// Sets a value and posts the change event. A value that was missing is reported with the new one as its old
+// one.
 template <class T, class Given, class Event, class Find, class Set>
 HRESULT CSetting::change(tagSTRING section, tagSTRING key, Given value, Event event, Find&& find, Set&& set) {
     return platform::catch_bad_alloc([&] {

@@ -9,11 +9,11 @@
 
 namespace pindrel {
 
-// The settings as plug-ins see them. While a frame runs, it tells its sinks of every change in section "env":
-// on the frame thread, and in the order of the changes.
+// The settings service for plug-ins. While a frame runs, it notifies its sinks of every change in section
+// "env", on the frame thread and in the order of the changes.
 class CSetting final : public value_service<ISetting>, public plugin_support::CEventsRaiser<ISettingEvents> {
 public:
-    // The frame to tell changes on, or null. Changes that are still on their way on the old one reach nobody.
+    // Sets the frame that delivers notifications, or null. Those still queued on the old frame are dropped.
     void set_frame(com_ptr<IAsynFrame> frame) { changes_->set_frame(std::move(frame)); }
 
     HRESULT SetInt64(tagSTRING section, tagSTRING key, std::int64_t value) override;

@@ -7,32 +7,32 @@
 
 namespace pindrel {
 
-// Every value of a store: sections by name, and in them texts by key.
+// A store's content: sections by name, and within them values by key.
 using value_section = std::map<std::string, std::string, std::less<>>;
 using value_sections = std::map<std::string, value_section, std::less<>>;
 
-// Values that outlive the process in a file of their own. Each has a signature, under its key in a shadow
-// section; a value without the right one was not written here and reads as absent.
+// A persistent store in a file of its own. Each value has a signature, under its key in a shadow section; a
+// value without a valid one was not written here and reads as missing.
 class signed_store : public value_store {
 public:
     std::optional<std::string> find_string(std::string_view section, std::string_view key) const override;
     void set_string(std::string_view section, std::string_view key, std::string_view value) override;
-    bool delete_key(std::string_view section, std::string_view key); // false when there is none
+    bool delete_key(std::string_view section, std::string_view key); // false if there is no such key
 
-    // True when the file holds every change. Otherwise it is what it was, and the next save tries again.
+    // Writes unsaved changes. Returns false on failure; the file is then unchanged and the next save retries.
     bool save();
 
 protected:
     struct kind {
         std::string file;
-        std::string shadow; // behind a section's name, it gives that of the shadow
+        std::string shadow; // the suffix that turns a section's name into its shadow's
         std::string salt;
     };
     explicit signed_store(kind what) : kind_(std::move(what)) {}
     ~signed_store() = default;
 
-    // Takes in what the file holds; to be called once, by the constructor of the class that knows its format.
-    // A file that cannot be read is kept under another name, and one that makes no sense is emptied.
+    // Loads the file; the derived class's constructor calls this once. A file that cannot be read is later
+    // kept under another name, and a corrupt one is emptied.
     void load();
 
     virtual std::string encode(const value_sections& sections) const = 0;
@@ -43,10 +43,10 @@ private:
     bool set_unreadable_file_aside();
 
     const kind kind_;
-    mutable plugin_support::mutex lock_; // of everything below, and of the file
+    mutable plugin_support::mutex lock_; // guards the members below and the file
     value_sections sections_;
     bool dirty_ = false;
-    bool unreadable_ = false; // there is a file whose content we do not know
+    bool unreadable_ = false; // the file exists but could not be read
 };
 
 } // namespace pindrel

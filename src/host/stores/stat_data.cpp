@@ -10,7 +10,7 @@ stat_data::stat_data()
     : stat_data(plugin_support::get_app_data_dir(/*create=*/true, /*common=*/true) + "norvek.dat",
                 *plugin_support::singleton_use<setting>()) {}
 
-// Another salt or key makes the values written so far unreadable.
+// Changing the salt or key makes the stored values unreadable.
 stat_data::stat_data(std::string file, const setting& settings)
     : signed_store(
           {std::move(file), "_e", settings.get_string("stat_data", "signature_salt", "f8Qz3LwT0vXm6RbY")}),

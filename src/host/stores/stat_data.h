@@ -5,8 +5,8 @@
 
 namespace pindrel {
 
-// The persistent values of plug-ins and main program, in "norvek.dat". What is not saved by then is saved by
-// the destructor.
+// The persistent values of the plug-ins and the main program, in "norvek.dat". The destructor saves any
+// unsaved changes.
 class stat_data final : public signed_store {
 public:
     stat_data();

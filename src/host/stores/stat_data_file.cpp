@@ -21,7 +21,7 @@ std::string digest_of(const void* data, std::size_t length) {
     return {digest.begin(), digest.end()};
 }
 
-// Every text has its length in front.
+// Appends a string with its length prefix.
 void append(std::string& out, std::string_view text) {
     const auto length = static_cast<std::uint32_t>(text.size());
     out.append(reinterpret_cast<const char*>(&length), sizeof length).append(text);
@@ -40,7 +40,7 @@ value_sections read_entries(byte_stream& in, std::string_view key) {
         return plugin_support::open_string(plugin_support::base64_decode(in.read_string_host_order()), key);
     };
     value_sections sections;
-    std::string section = "[global]"; // of values that stand before any header
+    std::string section = "[global]"; // for values before the first header
     while (in.bytes_left() > 0) {
         const std::string text = read();
         if (is_header(text)) {

@@ -1,4 +1,4 @@
-// The persistent stores as plug-ins see them.
+// The COM services that expose the persistent stores to plug-ins.
 #pragma once
 
 #include "host/stores/peer_conf.h"
@@ -40,7 +40,7 @@ class CStatDat final : public stored_service<IStatDat2, stat_data> {
 
 class CPeerConf final : public stored_service<IPeerConf, peer_conf> {};
 
-// The statistics data again, for values that must not be readable there.
+// The statistics data store, for values that must be encrypted in it.
 class CStatDatEncrypt final : public value_service<IStatDatEncrpyt> {
     void* find_other_interface(const guid& id) override {
         return id == IStatDat::iid ? static_cast<IStatDat*>(this) : nullptr;

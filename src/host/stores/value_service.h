@@ -7,7 +7,7 @@
 
 namespace pindrel {
 
-// A store as plug-ins see it: the typed operations that all services of this kind have in common.
+// The base class of the store services: implements their common typed getters and setters.
 template <class... Interfaces>
 class value_service : public platform::com_object<Interfaces...> {
 public:

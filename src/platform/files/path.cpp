@@ -44,8 +44,8 @@ std::string read_home_folder() {
     return found && found->pw_dir ? found->pw_dir : "/";
 }
 
-// The folder behind `C:`, without a separator at its end; it does not move while the process runs. The second
-// text is the same folder as the kernel reports it, with the links on its way resolved.
+// The folder that `C:` maps to, without a trailing separator; fixed for the life of the process. `real_path`
+// is the same folder as the kernel reports it, with symbolic links resolved.
 struct home_folder {
     std::string path = without_end_separators(read_home_folder());
     std::string real_path = path;
@@ -57,12 +57,12 @@ struct home_folder {
 };
 
 const home_folder& home() {
-    // Never destroyed: threads may still run while the process ends.
+    // Never destroyed: threads may still run while the process exits.
     static const home_folder& found = *new home_folder;
     return found;
 }
 
-// Writes names behind a root. ".." never leads out of it.
+// Appends components to a root, which ".." never leaves. Returns false if a name is too long.
 bool append_names(std::string& path, std::size_t root_size, std::string_view names, char separator) {
     while (!names.empty()) {
         const auto end = std::find_if(names.begin(), names.end(), is_separator);
@@ -91,7 +91,7 @@ std::string drive_root(char drive, form wanted) {
     return drive == 'C' ? home().path : std::string();
 }
 
-// Why a text cannot be a path, or no_error.
+// Returns why the text is not a valid path, or no_error.
 error_code fault_of(std::string_view path) {
     const bool has_network_root = path.size() > 1 && is_separator(path[0]) && is_separator(path[1]);
     if (path.empty() || has_network_root) return path_not_found;
@@ -107,7 +107,7 @@ std::optional<std::string> write_out(std::string_view path, form wanted) {
         if (drive != 'C' && drive != 'Z') return fail_with(path_not_found);
         path.remove_prefix(2);
     }
-    std::string start; // the names of the current folder, where a relative path begins
+    std::string start; // the current folder without its drive, for a relative path
     const bool relative = path.empty() || !is_separator(path[0]);
     if (!drive || relative) {
         const auto current = find_folder(known_folder::current);
@@ -127,7 +127,7 @@ std::optional<std::string> write_out(std::string_view path, form wanted) {
     return written;
 }
 
-// What follows the root in a path below it.
+// Returns the rest of the path after `root`, or nullopt if it is not inside `root`.
 std::optional<std::string_view> below(std::string_view root, std::string_view path) {
     if (!path.starts_with(root)) return std::nullopt;
     path.remove_prefix(root.size());
@@ -135,7 +135,7 @@ std::optional<std::string_view> below(std::string_view root, std::string_view pa
     return path;
 }
 
-// A folder that a variable of the environment may move; relative ones do not count.
+// Returns the folder named by an environment variable, or `otherwise` if that is unset or relative.
 std::string folder_from_environment(const char* variable, std::string otherwise) {
     const char* set = std::getenv(variable);
     return set && *set == '/' ? set : otherwise;

@@ -91,7 +91,7 @@ void completion_queue::wait_for_file_transfers() {
     core_->files().wait_until_idle();
 }
 
-// A request that is used again while it is still in a list would break the list.
+// Marks the request as in flight. Reusing one that is still in a list would corrupt the list.
 void completion_queue::begin(io_request& request) {
     if (request.in_flight_) fail("a request was used again before it had come back");
     request.in_flight_ = true;

@@ -20,7 +20,8 @@ bool matches(std::string_view digits, std::string_view pattern) {
                               [](char digit, char expected) { return expected == 'N' || digit == expected; });
 }
 
-// The second mark is misspelt and stays so: other adapters would change the ids of installations.
+// The second mark is misspelt on purpose: matching other adapters would change the ids of existing
+// installations.
 bool is_virtual(const platform::network_adapter& adapter) {
     constexpr std::string_view marks[] = {"PPP", "VMare", "Virtual", "SLIP", "P.P.P"};
     return adapter.loopback || std::ranges::any_of(marks, [&](std::string_view mark) {

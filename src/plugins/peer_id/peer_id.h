@@ -1,4 +1,4 @@
-// The parts of a peer id. Servers take ids apart again, so their form is fixed.
+// The parts of a peer id. Servers parse ids, so their format is fixed.
 #pragma once
 
 #include "platform/net/network.h"
@@ -13,23 +13,23 @@ namespace sibbet {
 
 using address = std::array<std::uint8_t, 6>;
 
-// Whether an address says nothing about the machine. Patterns are 12 hexadecimal digits, with "N" for any;
-// when there are some, they alone count.
+// Returns true if the address does not identify the machine. A pattern is 12 hexadecimal digits, with "N" as
+// a wildcard; if any are given, they replace the built-in list.
 bool is_rejected_address(const address& bytes, std::span<const std::string> patterns);
 
-// The address of the first adapter that hardware stands behind, last byte first.
+// Returns the address of the first physical adapter that is not rejected, with its bytes reversed.
 std::optional<address> adapter_address(std::span<const platform::network_adapter> adapters,
                                        std::span<const std::string> patterns);
 
 address serial_address(std::uint32_t volume_serial);
 
-// Three digits, the lowest first. 46655 is "000" again.
+// Returns three base-36 digits, least significant first. 46655 wraps to "000".
 std::string base36(std::uint32_t value);
 
-// The character of a product, which its highest flag decides.
+// Returns the product's character, chosen by its highest flag.
 char product_char(std::uint32_t flags);
 
-// Sixteen characters; all zeros when a part has the wrong length.
+// Returns the 16-character id; all zeros if a part has the wrong length.
 std::string assemble_peer_id(const address& bytes, const std::string& install_id, std::uint32_t flags);
 
 } // namespace sibbet

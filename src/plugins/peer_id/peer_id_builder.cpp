@@ -31,7 +31,8 @@ address machine_address() {
     return {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 }
 
-// Drawn at the first start and kept in a file. While it cannot be kept, everybody has the same.
+// Returns the installation's code, chosen at random at the first start and saved in a file. If it cannot be
+// saved, returns a fixed code that all installations share.
 std::string install_id() {
     constexpr std::string_view section = "setupparams", key = "productid", not_drawn = "KLM";
     const std::string file = plugin_support::get_profile_dir(true) + "stid.ini";

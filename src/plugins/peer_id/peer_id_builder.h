@@ -5,13 +5,13 @@
 
 namespace sibbet {
 
-// The installation's peer id, made once from the machine's network address, a code of the installation's own,
-// and the product.
+// The installation's peer id, built once from the machine's network address, the installation's code and the
+// product.
 class peer_id_builder {
 public:
     const std::string& id() const { return id_; }
 
-    // A fresh one; without flags, for those in the settings.
+    // Builds a new id. With flags of 0, uses the product flags from the settings.
     static std::string build(std::uint32_t product_flags = 0);
 
 private:

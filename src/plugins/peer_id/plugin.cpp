@@ -1,4 +1,4 @@
-// The peer identifier as the host loads it.
+// The peer id plug-in's entry object and class table.
 #include "interfaces/download_lib_peer_id.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/singleton.h"

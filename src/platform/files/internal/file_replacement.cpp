@@ -12,7 +12,7 @@
 namespace platform {
 namespace {
 
-// Where a chain of symbolic links ends, whether or not there is a file.
+// Returns the end of a chain of symbolic links, which need not exist.
 std::filesystem::path follow_links(std::filesystem::path file) {
     std::error_code error;
     for (int links = 0; links < 40 && is_symlink(file, error); ++links)
@@ -34,16 +34,16 @@ unique_descriptor open_regular(const std::string& name, int flags) {
     return file;
 }
 
-// The lock on the file is the turn to write. Whoever had it before has moved the file away, unless it was
-// killed and left it behind.
+// Opens and locks the temporary file; the lock serializes writers. The previous holder has renamed the file
+// away, unless it was killed and left it behind.
 unique_descriptor lock_spare(const std::string& name) {
     const auto open_with = [&](int flags) { return open_regular(name, flags | O_NOFOLLOW); };
     for (int tries = 1000;; --tries) {
         unique_descriptor file = open_with(O_RDWR | O_CREAT);
-        // As the next content of a read-only file is at the end.
+        // The temporary file of a read-only file is itself read-only just before it is renamed.
         const bool is_read_only = !file && errno == EACCES;
         if (is_read_only) file = open_with(O_RDONLY);
-        if (!file && is_read_only && errno == ENOENT) { // moved away just now, or the folder is read-only
+        if (!file && is_read_only && errno == ENOENT) { // just renamed away, or the folder is read-only
             if (tries > 0) continue;
             errno = EACCES;
         }
@@ -52,7 +52,7 @@ unique_descriptor lock_spare(const std::string& name) {
             if (errno != EINTR) return {};
         if (!leads_to(file.get(), AT_FDCWD, name.c_str(), AT_SYMLINK_NOFOLLOW)) continue;
         if (!is_read_only) return file;
-        if (unlink(name.c_str()) != 0) return {}; // left behind
+        if (unlink(name.c_str()) != 0) return {}; // left by a killed writer
     }
 }
 

@@ -22,7 +22,7 @@ void file_transfers::start(io_request& transfer) {
         try {
             threads_.emplace_back([this] { run(); });
         } catch (const std::system_error&) {
-            // Those that are there will do; without any there would be nobody to serve it.
+            // The existing threads will do; without any, the transfer could never run.
             if (threads_.empty()) return finish(transfer, not_enough_memory, 0);
         }
     }

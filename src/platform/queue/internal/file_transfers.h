@@ -1,4 +1,4 @@
-// The threads that move a queue's file transfers. For this layer's own sources only.
+// The thread pool that runs a queue's file transfers. Private to the platform layer.
 #pragma once
 
 #include "platform/queue/internal/request_list.h"
@@ -11,18 +11,18 @@
 
 namespace platform {
 
-// Transfers start in the order in which they came, a few at a time. Its threads come with the first ones.
+// Starts transfers in the order of their arrival, a few at a time. Threads are created on demand.
 class file_transfers {
 public:
-    // Told of each transfer that has ended, on any thread.
+    // Called for each completed transfer, on any thread.
     using on_finished = std::function<void(io_request&)>;
 
     explicit file_transfers(on_finished finished) : finished_(std::move(finished)) {}
-    ~file_transfers(); // ends those that run and forgets those that wait
+    ~file_transfers(); // waits for running transfers and drops queued ones
 
     void start(io_request& transfer);
 
-    // Ends those transfers of the file that have not begun.
+    // Completes the file's transfers that have not begun with operation_aborted.
     void cancel(const file_object& file);
 
     // Waits until no transfer is waiting or running.
@@ -40,7 +40,7 @@ private:
     std::condition_variable became_idle_;
     request_list waiting_;
     std::size_t waiting_count_ = 0;
-    std::size_t idle_ = 0; // threads that have nothing to do, or have not yet seen what came
+    std::size_t idle_ = 0; // threads that are waiting, or were notified but have not woken yet
     bool ending_ = false;
     std::vector<std::thread> threads_;
 };
