@@ -1,6 +1,6 @@
 #include "platform/com/com_object.h"
 
-// None so far, so that the host cannot load the engine yet.
+// The engine exports no classes yet, so the host cannot load it.
 std::span<const platform::class_entry> platform::library_classes() {
     return {};
 }

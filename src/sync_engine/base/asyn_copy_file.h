@@ -15,23 +15,23 @@
 
 namespace halvesta {
 
-// Copies files, one after the other, on a thread of its own. Each request completes an operation, so that its
-// owner hears of it on the frame thread like of any other I/O. The operation's error is 0, the system's
-// error, or -1 when the copy was cancelled or the target's folder could not be made.
+// Copies files one at a time on its own thread. Each request completes an operation, so its owner is notified
+// on the frame thread as for any other I/O. The operation's error is 0, a system error, or -1 if the copy was
+// cancelled or the target's folder could not be created.
 class CAsynCopyFile : private plugin_support::thread {
 public:
     explicit CAsynCopyFile(com_ptr<IAsynFrame> frame) : frame_(std::move(frame)) {}
-    ~CAsynCopyFile() override; // cancels what is queued, too
+    ~CAsynCopyFile() override; // also cancels queued requests
 
-    // False, with nothing queued, when a path is not absolute, both are the same or the source is missing.
-    // The target must not exist (its error is 80, then); missing folders above it are made.
+    // Queues a copy. Returns false, with nothing queued, if a path is not absolute, both are the same or the
+    // source is missing. An existing target completes the operation with error 80; missing parent folders are
+    // created.
     bool CopyAsync(IAsynIoOperation* operation, const file_path& source, const file_path& target);
-    // Several files for one operation. The first that fails ends it.
+    // Queues several copies for one operation, which completes at the first failure.
     bool CopyFilesAsync(IAsynIoOperation* operation, const std::vector<file_path>& sources,
                         const std::vector<file_path>& targets);
 
-    // Cancels the copy under way, and returns when the thread has ended. What is queued behind it waits for
-    // the next request.
+    // Cancels the running copy and waits for the thread to end. Queued requests resume with the next request.
     void Stop();
     void cancel_pending();
     bool stop_requested() const;

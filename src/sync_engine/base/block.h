@@ -1,4 +1,4 @@
-// The chunks of a file: up to 4 MB each, known by their hashes, uploaded one by one.
+// The chunks of a file: up to 4 MB each, identified by their hashes, uploaded one by one.
 #pragma once
 
 #include "plugin_support/ranges/range.h"
@@ -14,17 +14,17 @@ struct block_base {
     std::string hash;            // 20 bytes
     plugin_support::range range; // within the file; the whole file while unset
 
-    // Wherever they lie.
+    // Compares index and hash, ignoring the position.
     bool operator==(const block_base& other) const { return index == other.index && hash == other.hash; }
 };
 
-// A chunk on its way to the service, with all that its request tells.
+// A chunk to upload, with all the fields of its request.
 struct block_item : block_base {
     std::uint32_t flags = 0;
     std::string data;
     std::uint64_t user_id = 0;
     std::string session_id;
-    std::string path = "/"; // the request's
+    std::string path = "/"; // of the request
     std::string action_id;
     std::uint32_t block_count = 0; // of the whole file, like the content id and the size
     std::string gcid;

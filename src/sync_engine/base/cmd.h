@@ -9,8 +9,8 @@
 
 namespace halvesta {
 
-// What commands tell of this client, and how they travel. The plug-in fills it in at its start, before it
-// makes the first command.
+// The client's identity in commands, and their transport mode. The plug-in fills it in at its start, before
+// it creates the first command.
 struct client_record {
     std::string peer_id; // 16 characters
     std::uint32_t product_release_id = 0;
@@ -18,22 +18,22 @@ struct client_record {
 };
 inline client_record this_client;
 
-// One command as its transport knows it. Encoding and decoding throw a std::exception; what was decoded
-// before is of no use then.
+// A command as its transport sees it. Encoding and decoding throw a std::exception on failure; partly decoded
+// fields are then invalid.
 class cmd {
 public:
     virtual ~cmd() = default;
 
-    // Without compression and encryption. A buffer of twice that and 42 bytes holds the command in any form.
+    // Returns the length without compression and encryption. Twice that plus 42 bytes is enough for any form.
     virtual std::size_t encoded_length() const = 0;
-    // Returns how much of the buffer was filled.
+    // Encodes the command and returns the number of bytes written.
     virtual std::size_t encode(void* buffer, std::size_t capacity) const = 0;
     virtual void decode(const void* buffer, std::size_t length) = 0;
 
-    // An empty command to decode the answer into. Null when no answer comes.
+    // Creates an empty command to decode the response into. Returns null if there is no response.
     virtual std::unique_ptr<cmd> create_response() const { return nullptr; }
 
-    // For logs. Bodies hold tokens and the names of files, so a class says itself what may be told of them.
+    // For logs. Bodies contain tokens and file names, so each class decides what may be logged.
     virtual std::string name() const { return {}; }
     std::string to_string() const {
         std::string text;
@@ -41,14 +41,15 @@ public:
         return text;
     }
 
-    // Whether it travels inside an HTTP request.
+    // Returns true if the command is sent inside an HTTP request.
     bool wrap_with_http() const { return this_client.wrap_with_http; }
 
-    // Numbers from 1 on, shared by all commands; 0 follows the largest 32-bit signed one.
+    // Returns the next sequence number, shared by all commands. It starts at 1 and wraps to 0 after
+    // INT32_MAX.
     static std::uint32_t next_sequence() { return ++last_sequence & 0x7FFFFFFF; }
 
 protected:
-    virtual void describe(std::string& /*out*/) const {} // appends to it
+    virtual void describe(std::string& /*out*/) const {} // appends to `out`
 
     static inline std::atomic<std::uint32_t> last_sequence = 0;
 };

@@ -14,24 +14,24 @@ namespace halvesta::file_util {
 enum enumerated_types : std::uint32_t {
     enum_files = 1,
     enum_directories = 2,
-    enum_dot_dot = 4, // shows the folder above, too
+    enum_dot_dot = 4, // also lists ".."
 };
 
-// Walks a folder, and the folders below it if asked, one entry a call. A folder comes before what is in it.
-// Links are left out, so that no walk leaves its tree or goes round in circles; and so is what cannot be
-// looked at, which would pass for an empty file.
+// Walks a folder, optionally recursively, one entry per call. A folder comes before its content. Links are
+// skipped, so that a walk never leaves its tree or loops; so are entries that cannot be examined, which would
+// look like empty files.
 class FileEnumerator {
 public:
-    // The pattern, such as *.txt, is for the names in the root alone; folders below are listed whole.
+    // The pattern, such as *.txt, applies only to names in the root; subfolders are listed in full.
     FileEnumerator(file_path root, bool recursive, std::uint32_t types, std::u16string_view pattern = {});
     FileEnumerator(const FileEnumerator&) = delete;
     FileEnumerator& operator=(const FileEnumerator&) = delete;
     virtual ~FileEnumerator() = default;
 
-    // The whole path of the next entry; empty at the end.
+    // Returns the full path of the next entry, or an empty path at the end.
     file_path Next();
 
-    // What the folder told of the entry that Next returned last. Null when there is none.
+    // Returns the listing's data for the entry that Next returned last, or null if there is none.
     const platform::directory_entry* find_info() const {
         return listing_ ? &(*listing_)[next_ - 1] : nullptr;
     }
@@ -45,12 +45,12 @@ public:
         return entry.info.written >= time_to_file_time(time);
     }
 
-    // Whether the walk has shown all there was. False once it left something out, met a folder that cannot be
-    // read, or a name that cannot be expressed here: what it did not show may exist all the same.
+    // Returns true if the walk has missed nothing. It is false after a skipped link or entry, an unreadable
+    // folder or a name that cannot be represented: what the walk did not return may then still exist.
     bool complete() const { return complete_; }
 
 protected:
-    // Whether an entry of this name is neither shown nor entered.
+    // Returns true if an entry of this name is neither to be returned nor entered.
     virtual bool SkipEntry(const file_path& name) const;
 
 private:

@@ -5,7 +5,7 @@
 namespace halvesta::file_util {
 namespace {
 
-// 0 when the flags name none.
+// Returns the platform's disposition, or 0 if the flags name none.
 std::uint32_t disposition_of(std::uint32_t flags) {
     if (flags & truncate_existing) return platform::truncate_existing;
     if (flags & create_or_replace) return platform::create_always;

@@ -1,4 +1,4 @@
-// Local files read and written through handles, at any position.
+// Positional reads and writes of local files through handles.
 #pragma once
 
 #include "platform/files/file.h"
@@ -12,11 +12,11 @@ using scoped_handle = platform::unique_handle;
 
 namespace file_util {
 
-// Others may do with the file what is not denied to them.
+// Other handles may do whatever the deny_ flags do not forbid.
 enum open_flags : std::uint32_t {
-    // One of these; the later one wins.
+    // Give one of these; if there are several, the later one wins.
     open_if_exists = 0x0001,
-    create_if_absent = 0x0002, // open_exists when there is one
+    create_if_absent = 0x0002, // fails with open_exists if the file exists
     open_or_create = 0x0004,
     create_or_replace = 0x0008,
     truncate_existing = 0x1000,
@@ -29,7 +29,7 @@ enum open_flags : std::uint32_t {
     deny_delete = 0x4000,
     delete_when_closed = 0x0800,
 
-    // Accepted, without a meaning here.
+    // Accepted and ignored.
     overlapped_io = 0x0100,
     temporary_hint = 0x0200,
     hidden_file = 0x0400,
@@ -44,15 +44,15 @@ enum open_error : std::int32_t {
     open_access_denied = -5,
 };
 
-// `created` tells whether the file is a new one; it is written only when the flags could make one. Without
-// one of the first flags nothing is opened, and neither result is written.
+// Opens or creates a file. `created` is set to whether the file is new, but only if the flags allow creating
+// one. Without one of the first group of flags, nothing is opened and neither out argument is written.
 scoped_handle open_file(const file_path& path, std::uint32_t flags, bool* created = nullptr,
                         std::int32_t* error = nullptr);
 inline bool close_file(platform::handle file) {
     return platform::close(file);
 }
 
-// The bytes that were moved: fewer than asked for only at the end of the file. -1 when it failed.
+// Each returns the number of bytes transferred, which is short only at the end of the file, or -1 on failure.
 std::int32_t read_file_at(platform::handle file, std::uint64_t offset, void* buffer, std::uint32_t size);
 std::int32_t write_file_at(platform::handle file, std::uint64_t offset, const void* data, std::uint32_t size);
 

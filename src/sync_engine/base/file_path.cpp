@@ -12,7 +12,7 @@ using std::u16string_view;
 
 constexpr u16string_view separators = u"\\/";
 
-// The length of "C:" at the start, or 0.
+// Returns the length of a leading "C:", or 0.
 std::size_t drive_length(u16string_view path) {
     const auto is_letter = [](char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z'); };
     return path.size() >= 2 && path[1] == u':' && is_letter(path[0]) ? 2 : 0;
@@ -47,7 +47,7 @@ u16string_view name_of(u16string_view path) {
     return last == path.npos || last + 1 == path.size() ? path : path.substr(last + 1);
 }
 
-// Where the extension begins in a name, or in a path that ends with one; npos without one.
+// Returns the position of the extension in a name or path, or npos if there is none.
 std::size_t extension_position(u16string_view name) {
     if (name == u"." || name == u"..") return name.npos;
     const std::size_t last = name.rfind(u'.');
@@ -63,7 +63,7 @@ std::size_t extension_position(u16string_view name) {
     return joins ? before : last;
 }
 
-// Whether the path ends in a name that an extension could follow.
+// Returns true if the path ends in a name that can take an extension.
 bool names_file(u16string_view path) {
     const u16string_view name = name_of(path);
     return !name.empty() && name != u"." && name != u"..";
@@ -164,7 +164,7 @@ bool file_path::references_parent() const {
 bool file_path::append_relative_path(const file_path& child, file_path* out) const {
     const std::vector<std::u16string> above = components(), below = child.components();
     if (above.empty() || above.size() >= below.size()) return false;
-    if (file_path(above[0]) != file_path(below[0])) return false; // a drive in any case
+    if (file_path(above[0]) != file_path(below[0])) return false; // the drive ignores case
     if (!std::equal(above.begin() + 1, above.end(), below.begin() + 1)) return false;
     if (out)
         for (std::size_t i = above.size(); i < below.size(); ++i) *out = out->append(below[i]);

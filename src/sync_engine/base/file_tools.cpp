@@ -25,7 +25,7 @@ std::uint64_t size_of_all(FileEnumerator&& files) {
     return size;
 }
 
-// Tries numbers in the name until `make` finds a free one.
+// Tries names with random numbers until `make` succeeds with one. Returns false after 50 failures.
 template <class Make>
 bool make_unique(const file_path& folder, std::u16string_view prefix, std::u16string_view ending,
                  file_path& made, Make make) {
@@ -49,7 +49,7 @@ bool make_absolute_path(file_path& path) {
 file_path directory_of(const file_path& path) {
     file_path full = path;
     if (!make_absolute_path(full)) return {};
-    // Places are the same in both texts, since a whole path stays as it is.
+    // Positions are the same in both strings, because an absolute path is not changed.
     const std::size_t name = ends_with_separator(path) ? path.text().size() : full.text().rfind(u'\\') + 1;
     return file_path(path.text().substr(0, name)).strip_trailing_separators();
 }

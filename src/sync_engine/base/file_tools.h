@@ -1,4 +1,4 @@
-// Smaller tools for files, folders and their paths, and temporary ones of both.
+// Helpers for paths, files and folders, including temporary ones.
 #pragma once
 
 #include "platform/error.h"
@@ -11,10 +11,10 @@ namespace halvesta::file_util {
 
 // Paths.
 bool make_absolute_path(file_path& path);
-file_path directory_of(const file_path& path); // of a whole path; one that ends with a separator is a folder
-bool path_lies_under(const file_path& parent, const file_path& child); // in any case of A to Z
+file_path directory_of(const file_path& path); // of an absolute path; a trailing separator marks a folder
+bool path_lies_under(const file_path& parent, const file_path& child); // ignores the case of A to Z
 bool ends_with_separator(const file_path& path);
-bool ensure_trailing_separator(file_path& path); // false when it is no folder
+bool ensure_trailing_separator(file_path& path); // false if it is not a folder
 std::u16string extension_without_dot(const file_path& path);
 std::u16string insert_before_last_dot(std::u16string_view text, std::u16string_view insertion);
 
@@ -29,7 +29,8 @@ inline bool touch_file(const file_path& path, time_value time) {
 bool get_local_creation_time(platform::handle file, calendar_time& time);
 bool get_local_creation_time(const file_path& path, calendar_time& time);
 
-// Always false: nobody here deletes files at the system's next start, and until then they may be needed.
+// Always returns false: this platform cannot delete files at the next boot, and they may be needed until
+// then.
 inline bool delete_after_reboot(const file_path&) {
     platform::set_last_error(platform::not_supported);
     return false;
@@ -37,21 +38,21 @@ inline bool delete_after_reboot(const file_path&) {
 
 // Folders.
 int count_entries_created_since(const file_path& folder, time_value time);
-bool is_directory_empty(const file_path& folder); // also when it is missing; not when it cannot be read
+bool is_directory_empty(const file_path& folder); // true if it is missing; false if it is unreadable
 std::uint64_t compute_directory_size(const file_path& folder);
 std::uint64_t compute_files_size(const file_path& folder, std::u16string_view pattern);
 
-// Whatever went wrong while deleting is in the code: the system's error, or this one.
+// The `code` of delete_empty_directory for a folder with content; other failures give the system's error.
 inline constexpr std::int32_t folder_not_empty = -3008;
 bool delete_empty_directory(const file_path& folder, std::int32_t& code);
 
-// Makes new and empty ones, under names that nobody else uses.
+// Each creates an empty file or folder under an unused name.
 bool create_temp_file_in_dir(const file_path& folder, file_path& file);
 bool create_temp_dir_in_dir(const file_path& folder, std::u16string_view prefix, file_path& created);
-bool create_temp_file(file_path& file); // holds the temporary folder when only the file cannot be made
+bool create_temp_file(file_path& file); // `file` is the temporary folder if only the creation fails
 bool create_new_temp_dir(std::u16string_view prefix, file_path& created);
 
-// Where the system keeps temporary files, and where the engine's data lie: this user's, or those of all.
+// Get the system's temporary folder, and the engine's data folder for this user or for all users.
 bool get_temp_dir(file_path& folder);
 bool get_data_folder(file_path& folder, bool per_user);
 

@@ -24,7 +24,7 @@ bool get(const file_path& path, Value file_info::*field, Value& out) {
 
 using snapshot = std::vector<std::tuple<std::u16string, std::uint64_t, platform::file_time>>;
 
-// A file or folder and all that is below it, with sizes and times.
+// Returns the paths, sizes and write times of a file or folder and everything below it.
 snapshot take_snapshot(const file_path& folder) {
     const file_path root = folder.strip_trailing_separators();
     snapshot taken;
@@ -47,7 +47,7 @@ bool copy_files(const file_path& folder, const file_path& target) {
 
 bool move(const file_path& source, const file_path& target, platform::if_exists existing) {
     if (platform::move_file(source.utf8(), target.utf8(), existing)) return true;
-    // Only folders cannot be moved to another volume in one go.
+    // Only folders cannot be moved to another volume in one call.
     return platform::last_error() == platform::not_same_device && !path_exists(target) &&
            copy_then_delete(source, target);
 }
@@ -123,8 +123,8 @@ bool copy_path(const file_path& source, const file_path& target, bool recursive)
 bool copy_then_delete(const file_path& source, const file_path& target) {
     const snapshot before = take_snapshot(source);
     if (!copy_path(source, target, true) || !platform::flush_volume(target.utf8())) return false;
-    // Nobody saves anything in it after the last look when it has another name by then: one that is never
-    // synced. Not every file system can rename every folder.
+    // Rename the folder before the final comparison, to a name that is never synced, so that nothing is saved
+    // into it afterwards. Not every file system can rename every folder.
     const std::u16string number = uint_to_wstring(std::random_device()());
     const file_path aside = source.dir_name().append(u"~norvek" + number + u".tmp");
     const bool is_aside = platform::move_file(source.utf8(), aside.utf8());

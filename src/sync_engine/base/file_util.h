@@ -1,4 +1,5 @@
-// Local files and folders by their paths. What fails returns false and leaves its results alone.
+// Operations on local files and folders by path. On failure they return false and leave out arguments
+// unchanged.
 #pragma once
 
 #include "platform/files/file_info.h"
@@ -20,8 +21,8 @@ struct file_info {
     explicit file_info(const platform::file_info& known);
 };
 
-// False only for what is certainly not there. A path that cannot be looked at counts as existing: what is
-// missing here will be deleted everywhere.
+// Returns false only if the path certainly does not exist. One that cannot be examined counts as existing,
+// because what is missing here will be deleted everywhere.
 bool path_exists(const file_path& path);
 bool directory_exists(const file_path& path);
 
@@ -30,35 +31,37 @@ bool get_file_size(const file_path& path, std::uint64_t& size);
 bool get_last_modified(const file_path& path, time_value& time);
 bool get_creation_time(const file_path& path, time_value& time);
 
-// Makes the folders above it, too. True when the folder is there afterwards.
+// Creates a folder and its missing parents. Returns true if the folder exists afterwards.
 bool create_directory_tree(const file_path& path);
 
-// Files are hidden by the dot that their names begin with. All that the engine hides is named so.
+// Does nothing: a leading dot hides a file, and every file that the engine hides has one.
 inline bool hide_file(const file_path&) {
     return true;
 }
 
-// The engine moves, copies and deletes nothing whose path has 260 or more UTF-16 units.
+// Returns true for a path of 260 or more UTF-16 units, which the engine does not move, copy or delete.
 inline bool is_too_long(const file_path& path) {
     return path.text().size() >= 260;
 }
 
-// True as well when there was nothing to delete. Folders are only deleted recursively. Links are deleted, not
-// what they lead to.
+// Deletes a file, or with `recursive` also a folder; links are deleted, not followed. Also returns true if
+// there was nothing to delete.
 bool shell_delete(const file_path& path, bool recursive);
 
-// Moves a file or folder, also to another volume. move_path replaces a file in its way, shell_move nothing.
+// Both move a file or folder, also across volumes. move_path replaces an existing file; shell_move never
+// does.
 bool move_path(const file_path& source, const file_path& target);
 bool shell_move(const file_path& source, const file_path& target);
 
-// Copies a file, over another one if need be, or recursively a folder, which is copied whole or not at all.
-// When the target is an existing folder, the copy goes inside.
+// Copies a file, replacing an existing one, or with `recursive` a folder, which is copied completely or not
+// at all. If the target is an existing folder, the copy is placed inside it.
 bool shell_copy(const file_path& source, const file_path& target, bool recursive);
 
-// The same for a folder; without `recursive` it copies the folder's files, not its folders, into the target.
+// Copies a folder like shell_copy. Without `recursive`, copies only its files, not its subfolders, into the
+// target.
 bool copy_path(const file_path& source, const file_path& target, bool recursive);
 
-// The source stays when anything in it was not copied, or has changed meanwhile.
+// Copies the source and then deletes it, unless something in it was not copied or has changed meanwhile.
 bool copy_then_delete(const file_path& source, const file_path& target);
 
 } // namespace halvesta::file_util

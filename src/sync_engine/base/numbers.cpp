@@ -16,7 +16,8 @@ constexpr limits of_32_bits{INT32_MAX, std::uint64_t{1} << 31};
 constexpr limits of_64_bits{INT64_MAX, std::uint64_t{1} << 63};
 constexpr limits of_32_hex_bits{UINT32_MAX, std::uint64_t{1} << 31};
 
-// The number in two's complement, as far as it goes. `good` tells whether it was the whole text.
+// Parses as much of a number as possible and returns it in two's complement. Sets `good` if the whole text
+// was a number in range.
 std::uint64_t read_number(std::string_view text, int base, limits most, bool& good) {
     const std::size_t blanks = std::min(text.find_first_not_of(" \t\n\v\f\r"), text.size());
     text.remove_prefix(blanks);
@@ -24,7 +25,7 @@ std::uint64_t read_number(std::string_view text, int base, limits most, bool& go
     if (negative || text.starts_with('+')) text.remove_prefix(1);
     if (base == 16 && (text.starts_with("0x") || text.starts_with("0X"))) {
         text.remove_prefix(2);
-        if (text.empty()) text = "0"; // the prefix alone will do
+        if (text.empty()) text = "0"; // the prefix alone counts as 0
     }
 
     std::uint64_t magnitude = 0;

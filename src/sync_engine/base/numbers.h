@@ -1,4 +1,4 @@
-// Numbers and bytes as text, and back.
+// Converting numbers and bytes to and from text.
 #pragma once
 
 #include "platform/text/text.h"
@@ -32,24 +32,24 @@ inline std::u16string uint64_to_wstring(std::uint64_t value) {
     return platform::to_utf16(std::to_string(value));
 }
 
-// These are true when the whole text is a number, with at most one sign before it. Otherwise `value` is what
-// could be read: the number up to the first other character, the nearest value to one out of range, or 0.
-// White space in front is skipped, but it makes the result false too.
+// These return true if the whole text is a number with at most one sign. Otherwise `value` is a best effort:
+// the number up to the first other character, clamped if out of range, or 0. Leading white space is skipped,
+// but also makes the result false.
 bool string_to_int(std::string_view text, std::int32_t& value);
 bool string_to_int64(std::string_view text, std::int64_t& value);
 bool wstring_to_int(std::u16string_view text, std::int32_t& value);
 bool wstring_to_int64(std::u16string_view text, std::int64_t& value);
-// Up to eight digits, which may begin with 0x. The sign bit is one of the digits' bits: "ffffffff" is -1.
+// Parses up to eight hexadecimal digits, optionally after 0x. They include the sign bit: "ffffffff" is -1.
 bool hex_string_to_int(std::string_view text, std::int32_t& value);
 
-// Two lower-case digits for each byte: how databases and the service know digests and ids.
+// Returns two lower-case digits per byte, the form of digests and ids in databases and on the service.
 std::string hex_encode(const void* bytes, std::size_t length);
 inline std::string hex_encode(std::string_view bytes) {
     return hex_encode(bytes.data(), bytes.size());
 }
 
-// Appends the bytes to `out`. False for an empty text, an odd number of digits (nothing is appended then) and
-// at the first pair that is not made of digits.
+// Appends the decoded bytes to `out`. Returns false, appending nothing, for an empty text or an odd number of
+// digits, and stops with false at the first pair that is not hexadecimal.
 bool hex_decode(std::string_view digits, std::vector<std::uint8_t>& out);
 
 } // namespace halvesta

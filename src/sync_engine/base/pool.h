@@ -1,11 +1,11 @@
-// Raw memory of the process's pool, for buffers that no container holds.
+// Raw memory from the process's pool, for buffers that no container owns.
 #pragma once
 
 #include "mempool/mempool.h"
 
 namespace halvesta {
 
-inline void* pool_alloc(std::size_t size) { // null when there is no more memory
+inline void* pool_alloc(std::size_t size) { // returns null if memory has run out
     return block_alloc(size);
 }
 inline void pool_free(void* block) {

@@ -1,5 +1,5 @@
-// Texts cut into pieces, which are added to the caller's list. A text without a separator is one piece, and
-// an empty piece counts.
+// Splitting strings into pieces, which are appended to the caller's list. A string without a separator is one
+// piece, and empty pieces are kept.
 #pragma once
 
 #include "sync_engine/base/text.h"
@@ -9,22 +9,22 @@
 
 namespace halvesta {
 
-// The pieces lose the white space at their ends.
+// These trim white space from each piece.
 void split_string_trimmed(text_piece text, char separator, std::vector<std::string>& out);
 void split_string_trimmed(std::u16string_view text, char16_t separator, std::vector<std::u16string>& out);
 void split_string_at_text(text_piece text, text_piece separator, std::vector<std::string>& out);
 void split_string_at_text(std::u16string_view text, std::u16string_view separator,
                           std::vector<std::u16string>& out);
 
-// The pieces stay as they are.
+// These do not trim.
 void split_string_untrimmed(text_piece text, char separator, std::vector<std::string>& out);
 void split_string_untrimmed(std::u16string_view text, char16_t separator, std::vector<std::u16string>& out);
 
-// Cuts "key=value" at the first run of delimiters. False when there is none, or nothing behind it: then there
-// is no value.
+// Splits "key=value" at the first run of delimiters. Returns false, with no value, if there is no delimiter
+// or nothing after it.
 bool split_key_value(text_piece line, char delimiter, std::string& key, std::vector<std::string>& values);
 
-// Cuts "a=1,b=2" into pairs. False when one of them was no pair; it is listed with an empty value.
+// Splits "a=1,b=2" into pairs. Returns false if an item is not a pair; it is then listed with an empty value.
 bool parse_key_value_list(text_piece line, char key_value_delimiter, char pair_delimiter,
                           std::vector<std::pair<std::string, std::string>>& out);
 

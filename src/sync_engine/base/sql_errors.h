@@ -1,4 +1,4 @@
-// Where failures of SQLite pass through before their callers see them.
+// A hook through which SQLite errors pass before they are returned to the caller.
 #pragma once
 
 #include "plugin_support/com/singleton.h"

@@ -53,7 +53,7 @@ int SQLStatement::BindBlob(int index, const std::vector<std::uint8_t>* bytes) {
 }
 
 int SQLStatement::BindText(int index, std::string_view text, sqlite3_destructor_type release) {
-    const char* const data = text.data() ? text.data() : ""; // no pointer would be NULL
+    const char* const data = text.data() ? text.data() : ""; // a null pointer would bind NULL
     return sqlite3_bind_text(statement_, index + 1, data, static_cast<int>(text.size()), release);
 }
 

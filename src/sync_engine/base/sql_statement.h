@@ -1,5 +1,4 @@
-// Databases of SQLite: opening them, asking what is in them, and prepared statements. Results are SQLite's
-// own codes.
+// SQLite databases: opening them, querying their schema, and prepared statements. Results are SQLite's codes.
 #pragma once
 
 #include <cstdint>
@@ -14,11 +13,11 @@
 
 namespace halvesta {
 
-// Opens the file for reading and writing, and makes a missing one. The connection is there even when this
-// fails, and must be closed.
+// Opens the database for reading and writing, creating it if it is missing. The connection must be closed
+// even if this fails.
 int open_sqlite_database(std::u16string_view path, sqlite3** database);
 
-// A prepared statement. Parameters and columns both count from 0. Texts and blobs are copied unless the
+// A prepared statement. Parameters and columns both count from 0. Strings and blobs are copied unless the
 // caller says otherwise.
 class SQLStatement {
 public:
@@ -28,12 +27,12 @@ public:
     ~SQLStatement() { Finalize(); }
 
     int Prepare(sqlite3* database, std::string_view query);
-    int Step(); // SQLITE_ROW, SQLITE_DONE or what went wrong
+    int Step(); // returns SQLITE_ROW, SQLITE_DONE or an error
     int Reset() { return sqlite3_reset(statement_); }
     int Finalize() { return sqlite3_finalize(std::exchange(statement_, nullptr)); }
 
     int BindBlob(int index, const void* data, int length, sqlite3_destructor_type release = SQLITE_TRANSIENT);
-    int BindBlob(int index, const std::vector<std::uint8_t>* bytes); // NULL without a vector, or an empty one
+    int BindBlob(int index, const std::vector<std::uint8_t>* bytes); // binds NULL for a null or empty vector
     int BindDouble(int index, double value) { return sqlite3_bind_double(statement_, index + 1, value); }
     int BindBool(int index, bool value) { return BindInt(index, value); }
     int BindInt(int index, std::int32_t value) { return sqlite3_bind_int(statement_, index + 1, value); }
@@ -49,7 +48,7 @@ public:
     int ColumnCount() const { return sqlite3_column_count(statement_); }
     int ColumnType(int column) const { return sqlite3_column_type(statement_, column); }
     const void* ColumnBlob(int column) const { return sqlite3_column_blob(statement_, column); }
-    bool ColumnBlob(int column, std::string& out) const; // false when SQLite ran out of memory
+    bool ColumnBlob(int column, std::string& out) const; // false if SQLite ran out of memory
     bool ColumnBlob(int column, std::vector<std::uint8_t>& out) const;
     int ColumnBytes(int column) const { return sqlite3_column_bytes(statement_, column); }
     int ColumnBytes16(int column) const { return sqlite3_column_bytes16(statement_, column); }
@@ -57,7 +56,7 @@ public:
     bool ColumnBool(int column) const { return ColumnInt(column) != 0; }
     std::int32_t ColumnInt(int column) const { return sqlite3_column_int(statement_, column); }
     std::int64_t ColumnInt64(int column) const { return sqlite3_column_int64(statement_, column); }
-    // Empty for NULL. With `out` they tell whether there was a text.
+    // These return an empty string for NULL. The overloads with `out` return false for NULL.
     std::string ColumnText(int column) const;
     bool ColumnText(int column, std::string& out) const;
     std::u16string ColumnWString(int column) const;
@@ -72,14 +71,14 @@ private:
     sqlite3_stmt* statement_ = nullptr;
 };
 
-// The statements of one connection, prepared once and kept. They are known by the place in the source that
-// uses them: whoever comes from there again gets the first one, whatever the query. It ends before its
-// connection does.
+// A cache of one connection's prepared statements, keyed by source file and line: a later call from the same
+// place gets the first statement, whatever its query. It must be destroyed before the connection.
 class SQLStatementCache {
 public:
     explicit SQLStatementCache(sqlite3* database) : database_(database) {}
 
-    // Null when the query cannot be prepared, or is not given and none is kept.
+    // Returns the cached statement, preparing it if necessary. Returns null if that fails, or if there is
+    // neither a query nor a cached statement.
     SQLStatement* Get(std::string_view file, std::int32_t line, std::optional<std::string_view> query);
     void Clear() { statements_.clear(); }
 
@@ -88,8 +87,8 @@ private:
     std::map<std::pair<std::int32_t, std::string>, std::unique_ptr<SQLStatement>> statements_;
 };
 
-// A statement from the cache for one use; it is reset at the end, which also ends its hold on the database.
-// Its parameters keep their values until the next user binds them.
+// Borrows a statement from the cache and resets it on destruction, which also releases its hold on the
+// database. Its parameters keep their values until the next user binds them.
 class SQLScopedStatement {
 public:
     SQLScopedStatement(std::string_view file, std::int32_t line, SQLStatementCache& cache,
@@ -101,15 +100,15 @@ public:
         if (statement_) statement_->Reset();
     }
 
-    SQLStatement* get() const { return statement_; } // null when the query cannot be prepared
+    SQLStatement* get() const { return statement_; } // null if the query cannot be prepared
 
 private:
     SQLStatement* statement_;
 };
 
-// What is in a database. The schema names an attached one; without it the main one is meant.
+// Returns true if the table exists. `schema` names an attached database; empty means the main one.
 bool sql_table_exists(sqlite3* database, std::string_view schema, std::string_view table);
-// With a type, the column must have been declared with exactly that.
+// Returns true if the column exists and, if `type` is given, was declared with exactly that type.
 bool sql_column_exists(sqlite3* database, std::string_view schema, std::string_view table,
                        std::string_view column, std::string_view type = {});
 bool sql_table_has_rows(sqlite3* database, std::string_view table);

@@ -40,7 +40,7 @@ SQLNestedTransaction::~SQLNestedTransaction() {
 int SQLNestedTransaction::Begin(const char* statement) {
     if (begun_ || !database_) return SQLITE_ERROR;
     if (!is_outermost()) {
-        // Without a transaction around it, nothing of this one could be rolled back.
+        // Without an enclosing transaction, this one could not be rolled back.
         begun_ = site_.outermost_->begun_ && !site_.outermost_->poisoned_;
         return begun_ ? SQLITE_OK : SQLITE_ERROR;
     }

@@ -1,12 +1,12 @@
-// Transactions that end with their scope. Results are SQLite's own codes; SQLITE_ERROR also says that there
-// is nothing to begin or to end.
+// Scoped transactions. Results are SQLite's codes; SQLITE_ERROR also means that there is nothing to begin or
+// to end.
 #pragma once
 
 #include <sqlite3.h>
 
 namespace halvesta {
 
-// Rolls back what was begun and not ended, also when its end has failed.
+// A transaction that is rolled back on destruction if it is still open, also after a failed End.
 class SQLTransaction {
 public:
     explicit SQLTransaction(sqlite3* database) : database_(database) {}
@@ -30,7 +30,7 @@ protected:
 
 class SQLNestedTransaction;
 
-// A connection on which transactions nest. It hears what became of the outermost one.
+// A connection on which transactions nest. It is notified of the outermost one's begin, commit and rollback.
 class SQLNestedTransactionSite {
 public:
     explicit SQLNestedTransactionSite(sqlite3* database) : database_(database) {}
@@ -48,8 +48,9 @@ private:
     SQLNestedTransaction* outermost_ = nullptr;
 };
 
-// The first one made on a site is the outermost, the only one that SQLite hears of; the others end before it.
-// When one of them rolls back, all is rolled back, and the outermost reports its commit as SQLITE_ERROR.
+// The first transaction created on a site is the outermost and the only real SQLite transaction; the others
+// must end before it. If one of them rolls back, everything is rolled back, and the outermost's commit
+// returns SQLITE_ERROR.
 class SQLNestedTransaction final : public SQLTransaction {
 public:
     explicit SQLNestedTransaction(SQLNestedTransactionSite& site);
@@ -62,7 +63,7 @@ private:
     bool is_outermost() const { return site_.outermost_ == this; }
 
     SQLNestedTransactionSite& site_;
-    bool poisoned_ = false; // of the outermost: one inside has rolled back
+    bool poisoned_ = false; // in the outermost: an inner transaction has rolled back
 };
 
 } // namespace halvesta

@@ -8,7 +8,7 @@ namespace halvesta {
 
 bool no_network_listed() {
     const auto adapters = platform::network_adapters();
-    // Every system has one at least: an empty list is one that could not be read.
+    // Every system has at least one adapter, so an empty list means that it could not be read.
     return !adapters.empty() && std::ranges::none_of(adapters, &platform::network_adapter::up);
 }
 

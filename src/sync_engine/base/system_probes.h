@@ -1,4 +1,4 @@
-// What the engine asks about the machine that it runs on.
+// The engine's queries about the machine that it runs on.
 #pragma once
 
 #include "platform/process/machine.h"
@@ -32,7 +32,7 @@ constexpr void service_pack_version(std::uint32_t& major, std::uint32_t& minor) 
     minor = platform::this_system.service_pack_minor;
 }
 
-// How far the system trusts this process. It knows no sandbox: all have the level of a user's own programs.
+// The process's integrity level. There is no sandbox here, so it is always that of a normal user program.
 inline constexpr std::uint32_t medium_integrity = 0x2000;
 constexpr bool process_integrity_level(std::uint32_t& level) {
     level = medium_integrity;
@@ -43,7 +43,7 @@ constexpr bool is_low_integrity() {
     return process_integrity_level(level) && level < medium_integrity;
 }
 
-// Whether there is certainly no network: no adapter is up, not even the one that reaches only this machine.
+// Returns true if there is certainly no network: no adapter is up, not even the loopback.
 bool no_network_listed();
 
 } // namespace halvesta

@@ -1,5 +1,5 @@
-// Texts: UTF-16 where users see them and in paths, UTF-8 in databases, settings and on the wire. Letter case
-// is that of A to Z.
+// Strings: UTF-16 in the user interface and in paths, UTF-8 in databases, settings and on the wire. Case
+// folding covers A to Z only.
 #pragma once
 
 #include "platform/text/text.h"
@@ -20,7 +20,7 @@ inline std::u16string utf8_to_wide(text_piece text) {
 inline std::string wide_to_utf8(std::u16string_view text) {
     return platform::to_utf8(text);
 }
-// The system's own narrow texts are UTF-8 too.
+// The native narrow encoding is UTF-8 too.
 inline std::u16string native_to_wide(text_piece text) {
     return platform::to_utf16(text);
 }
@@ -33,8 +33,8 @@ inline std::ostream& ostream_write_wide(std::ostream& out, std::u16string_view t
 
 enum trim_ends : int { trim_start = 1, trim_end = 2, trim_both = trim_start | trim_end };
 
-// Leaves out the characters of the set that the text begins and ends with. Returns at which of the ends there
-// were any; a text of nothing else counts for all the ends asked for. `out` may be the text itself.
+// Removes leading and trailing characters that are in the set. Returns the ends at which any were removed; a
+// text consisting only of such characters counts for all requested ends. `out` may be the text itself.
 int trim_by_set(text_piece text, text_piece set, trim_ends ends, std::string& out);
 int trim_by_set(std::u16string_view text, std::u16string_view set, trim_ends ends, std::u16string& out);
 
@@ -45,14 +45,14 @@ inline bool trim_both_by_set(std::u16string_view text, std::u16string_view set, 
     return trim_by_set(text, set, trim_both, out) != 0;
 }
 
-// White space: ASCII's in narrow texts, Unicode's in wide ones.
+// Trims white space: ASCII's in narrow strings, Unicode's in wide ones.
 int trim_blanks(text_piece text, trim_ends ends, std::string& out);
 int trim_blanks(std::u16string_view text, trim_ends ends, std::u16string& out);
 
 bool starts_with_ascii(text_piece text, text_piece prefix, bool case_sensitive);
 bool starts_with_wide(std::u16string_view text, std::u16string_view prefix, bool case_sensitive);
 
-// Whether the text, in lower case, is the literal.
+// Returns true if the text, converted to lower case, equals the literal.
 inline bool equals_lower_ascii(text_piece text, text_piece lower_case) {
     return platform::to_lower(text) == lower_case;
 }
@@ -74,7 +74,7 @@ constexpr bool chars_equal_ignoring_case(char16_t a, char16_t b) {
     return ascii_to_lower(a) == ascii_to_lower(b);
 }
 
-// Makes a text fit to stand in a URL. What is escaped already stays as it is, and so do bytes above ASCII.
+// Escapes a string for use in a URL. Existing escapes and non-ASCII bytes are left unchanged.
 inline std::string url_escape(text_piece text) {
     return plugin_support::url_encode_keep_escapes(text);
 }

@@ -14,7 +14,7 @@ struct server_change {
     std::u16string path;      // from the root, "/"
     std::string content_hash; // the raw content id
     std::uint64_t size = 0;
-    std::uint8_t url_position = 0; // in the URLs of the same answer
+    std::uint8_t url_position = 0; // an index into the URLs of the same answer
 
     auto fields() { return std::tie(kind, is_folder, path, content_hash, size, url_position); }
 };
@@ -40,7 +40,7 @@ struct update_request {
 };
 using cmd_halvesta_update = ssr_request<6, update_request, cmd_halvesta_update_resp>;
 
-// What became of one record of a commit.
+// The result for one record of a commit.
 struct commit_result {
     std::string action_id;
     std::uint16_t result = 0;
@@ -48,7 +48,7 @@ struct commit_result {
     auto fields() { return std::tie(action_id, result); }
 };
 struct commit_answer {
-    // The fields behind this result are there too: the commit began from an old root version.
+    // The commit was based on an old root version. With this result the following fields are present too.
     static constexpr std::uint16_t outdated = 10501;
 
     std::uint16_t result = no_result;

@@ -1,6 +1,5 @@
-// The fields of command bodies: numbers with their most significant byte first; texts behind their length,
-// wide ones as UTF-8; lists behind their count. A record is the fields that its fields() names, in this
-// order.
+// Serializing the fields of command bodies: numbers are big-endian; strings follow their length, wide ones as
+// UTF-8; lists follow their count. A record is the fields that its fields() returns, in that order.
 #pragma once
 
 #include "plugin_support/wire/byte_stream.h"
@@ -73,7 +72,7 @@ inline void read_field(byte_stream& in, std::string& text) {
 inline void read_field(byte_stream& in, std::u16string& text) {
     text = utf8_to_wide(in.read_string());
 }
-// Grows with what is there: the count may claim anything.
+// Does not reserve: the count is untrusted, so the list grows only with the data actually present.
 template <class T>
 void read_field(byte_stream& in, std::vector<T>& list) {
     list.clear();

@@ -8,7 +8,7 @@
 namespace halvesta {
 namespace {
 
-// zlib's window of 32 KB; the two numbers added to it ask for a gzip member, and for whatever comes.
+// zlib's 32 KB window. Adding one of the next two numbers selects gzip, or automatic detection of the format.
 constexpr int window = MAX_WBITS;
 constexpr int gzip = 16;
 constexpr int gzip_or_zlib = 32;
@@ -39,7 +39,7 @@ int deflateCompress(const void* data, std::size_t length, std::string& out) {
     stream.avail_out = static_cast<uInt>(out.size());
     if (deflate(&stream, Z_FINISH) != Z_STREAM_END) return 1;
     out.resize(stream.total_out);
-    // The service knows members that claim the best compression and no system.
+    // The service expects a header that claims the best compression and an unknown operating system.
     out[8] = '\x02';
     out[9] = '\xFF';
     return 0;

@@ -5,14 +5,14 @@
 
 namespace halvesta {
 
-// No honest body comes near it, and a small one may claim to be any size.
+// The limit on inflated data. No legitimate body comes near it, but a small one can inflate to any size.
 inline constexpr std::size_t longest_inflated = 256 << 20;
 
-// Makes one gzip member. Returns 0, or 1 for a failure.
+// Compresses into one gzip member. Returns 0, or 1 on failure.
 int deflateCompress(const void* data, std::size_t length, std::string& out);
 
-// Takes a gzip member or a zlib stream; what follows it does not count. Returns 0, or zlib's number for a
-// failure: -3 for data that is broken or ends early, -4 for too much of it.
+// Decompresses a gzip member or a zlib stream, ignoring what follows it. Returns 0 or a zlib error: -3 for
+// corrupt or truncated data, -4 for output that is too large.
 int deflateUncompress(const void* data, std::size_t length, std::string& out);
 
 } // namespace halvesta

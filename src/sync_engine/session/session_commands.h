@@ -1,7 +1,6 @@
-// The commands that open, keep and close a session. Their structs list the fields of the bodies in wire
-// order.
+// The commands that open, keep alive and close a session. Their structs list the body's fields in wire order.
 //
-// An answer begins with a result: 0 for success. The fields behind it are there for success only.
+// An answer begins with a result, 0 for success. The other fields are present only on success.
 #pragma once
 
 #include "sync_engine/session/ssr_request.h"
@@ -34,7 +33,7 @@ struct authcode_answer {
 };
 struct ping_answer {
     std::uint16_t result = no_result;
-    std::string server_address; // where to log in anew; "0.0.0.0" for nowhere
+    std::string server_address; // the server to log in to again; "0.0.0.0" for none
     std::int32_t root_version = 0;
     std::uint64_t total_space = 0;
     std::uint64_t used_space = 0;
@@ -42,10 +41,10 @@ struct ping_answer {
 
     void read(byte_stream& in);
 };
-// Over UDP, and without a result.
+// Sent over UDP; has no result field.
 struct keep_alive_answer {
-    std::uint8_t change = 0;    // what follows is there when it is not 0
-    std::string server_address; // where to send to from now on
+    std::uint8_t change = 0;    // the other fields are present only if this is not 0
+    std::string server_address; // the server to use from now on
     std::vector<std::uint16_t> ports;
 
     void read(byte_stream& in);
@@ -86,13 +85,13 @@ struct ping_request {
     auto fields() const { return std::tie(session_id, root_version); }
 };
 struct update_notice_answer {
-    std::uint32_t number = 0; // the notice's
+    std::uint32_t number = 0; // of the notice
     std::string session_id;
 
     auto fields() const { return std::tie(number, session_id); }
 };
 
-// The first step of a log-in. Its answer is the first thing that the new key opens.
+// The first step of a log-in. Its answer is the first body that is decrypted with the new key.
 class cmd_halvesta_getstring
     : public ssr_request<1, getstring_request, cmd_halvesta_getstring_resp, ssr_command::plain> {
 protected:
@@ -105,7 +104,7 @@ using cmd_halvesta_login = ssr_request<2, login_request, cmd_halvesta_login_resp
 using cmd_halvesta_authcode = ssr_request<4, session_request, cmd_halvesta_authcode_resp>;
 using cmd_halvesta_ping = ssr_request<5, ping_request, cmd_halvesta_ping_resp>;
 
-// These travel over UDP.
+// These are sent over UDP.
 using cmd_halvesta_keep_alive =
     ssr_request<10, session_request, cmd_halvesta_keep_alive_resp, ssr_command::plain>;
 using cmd_halvesta_logout_ping_svr = ssr_request<11, session_request, void, ssr_command::plain>;

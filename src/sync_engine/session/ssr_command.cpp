@@ -84,7 +84,7 @@ std::string decrypt(const std::string& sealed) {
     require(length <= text.size(), "unencrypt_len err!");
     for (std::size_t i = 0; i < text.size(); i += cipher_block) cipher.decrypt_block(&text[i], &text[i]);
     text.resize(length);
-    require(checksum(text) == expected, "crc check err!"); // callers take this text for a wrong password
+    require(checksum(text) == expected, "crc check err!"); // callers treat this text as a wrong password
     return text;
 }
 
@@ -148,8 +148,8 @@ std::string ssr_command::name() const {
         {9, "upload_in_sec"},    {10, "keep_alive"},
         {11, "logout_ping_svr"}, {12, "svr_notify_update"},
     };
-    constexpr int answers = 100; // above their questions
-    constexpr int notice = 112;  // this one is the service's question, and 12 answers it
+    constexpr int answers = 100; // an answer's code is its request's plus this
+    constexpr int notice = 112;  // a request from the service, answered by 12
     const auto* const found =
         std::ranges::find(questions, code_ % answers, &std::pair<int, std::string_view>::first);
     if (found == std::end(questions)) return {};

@@ -1,4 +1,4 @@
-// How every command of the sync protocol is framed.
+// The framing of every command of the sync protocol.
 //
 //     0  magic, the letter g           18  peer id, 16 bytes
 //     1  command code                  34  flags: 1 compressed, 2 encrypted
@@ -6,8 +6,8 @@
 //     6  release id, 32 bits           39  body
 //    10  user id, 64 bits
 //
-// Numbers have their most significant byte first. A compressed body is one gzip member. An encrypted one
-// begins with the length and the CRC-32 of what was encrypted, with AES-128 block by block.
+// Numbers are big-endian. A compressed body is one gzip member. An encrypted body is the plaintext's length
+// and CRC-32, followed by the plaintext encrypted with AES-128 block by block.
 #pragma once
 
 #include "plugin_support/wire/byte_stream.h"
@@ -17,12 +17,12 @@ namespace halvesta {
 
 using plugin_support::byte_stream;
 
-// What a log-in leaves for all later commands: the id is told in each of them, and the key, the MD5 digest of
-// the user's password, opens and seals their bodies. Any thread may decode while they change.
+// Both set log-in state for all later commands: the user id is sent in each, and the key, the MD5 digest of
+// the user's password, encrypts and decrypts their bodies. Other threads may decode while they change.
 void set_user_id(std::uint64_t id);
 void set_session_key(std::string_view key);
 
-// A command class adds its code, its usual flags and the fields of its body.
+// The base class of sync commands. A derived class adds its code, its default flags and its body's fields.
 class ssr_command : public cmd {
 public:
     static constexpr std::size_t header_length = 39;
@@ -30,11 +30,11 @@ public:
 
     std::size_t encoded_length() const override { return header_length + body_length(); }
     std::size_t encode(void* buffer, std::size_t capacity) const override;
-    void decode(const void* buffer, std::size_t length) override; // by the flags that arrive
+    void decode(const void* buffer, std::size_t length) override; // according to the received flags
 
     std::string name() const override; // of its class
 
-    // Its own, or those that it was decoded with.
+    // These return the command's own values, or the decoded ones.
     std::uint32_t sequence() const { return sequence_; }
     std::uint32_t release_id() const { return release_id_; }
 
@@ -48,7 +48,7 @@ protected:
 private:
     std::uint8_t code_;
     std::uint8_t flags_;
-    std::uint32_t sequence_ = next_sequence(); // stays when the command is sent again
+    std::uint32_t sequence_ = next_sequence(); // unchanged when the command is resent
     std::uint32_t release_id_ = this_client.product_release_id;
 };
 

@@ -1,4 +1,4 @@
-// How a command class is put together: from its code and the struct that holds the fields of its body.
+// Templates that build a command class from its code and the struct of its body's fields.
 #pragma once
 
 #include "sync_engine/session/fields.h"
@@ -6,13 +6,13 @@
 
 namespace halvesta {
 
-// A command that this client sends. Response is void where no answer comes.
+// A command that this client sends. Response is void if there is no answer.
 template <std::uint8_t Code, class Body, class Response, std::uint8_t Flags = ssr_command::encrypted>
 class ssr_request : public ssr_command, public Body {
 public:
     ssr_request() : ssr_command(Code, Flags) {}
 
-    // Empties the body. The command keeps its sequence number, which the service allows to come again.
+    // Clears the body. The command keeps its sequence number, which the service allows to be repeated.
     void reset() { static_cast<Body&>(*this) = Body(); }
 
     std::unique_ptr<cmd> create_response() const override {
@@ -27,7 +27,7 @@ protected:
     void encode_body(byte_stream& out) const override { write_field<Body>(out, *this); }
 };
 
-// A command that the service sends. Its body knows how to read itself.
+// A command that the service sends. Body::read decodes its body.
 template <std::uint8_t Code, class Body>
 class ssr_response : public ssr_command, public Body {
 public:

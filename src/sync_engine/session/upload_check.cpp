@@ -2,8 +2,8 @@
 
 namespace halvesta {
 
-// A chunk and a file in an answer: not in the order of the question, and with fields of their own. The
-// templates of fields.h would not find these in a nameless namespace.
+// Read a chunk and a file of an answer, whose fields differ from the request's in order and content. They are
+// static because the templates of fields.h would not find them in an anonymous namespace.
 static void read_field(byte_stream& in, block_base& chunk) {
     std::uint32_t offset;
     read_fields(in, chunk.index, chunk.hash, offset);

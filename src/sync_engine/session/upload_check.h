@@ -1,4 +1,4 @@
-// The question which contents the service holds already, asked before they are uploaded.
+// The command that asks, before an upload, which content the service already has.
 #pragma once
 
 #include "sync_engine/base/block.h"
@@ -6,20 +6,20 @@
 
 namespace halvesta {
 
-// One file. The service lists chunks after every code but the two that need none.
+// One file. The service lists chunks after every code except `held` and `check_again`.
 struct upload_in_sec_item {
     enum codes : std::uint16_t { held = 0, chunks_missing = 10903, check_again = 10906 };
 
     std::string gcid;
-    std::uint64_t size = ~std::uint64_t{0}; // answers do not tell it
+    std::uint64_t size = ~std::uint64_t{0}; // not included in answers
     std::string action_id;
-    std::vector<block_base> chunks; // in a question all, in an answer those that the service lacks
+    std::vector<block_base> chunks; // all in a request; in an answer, those that the service lacks
     std::uint16_t code = held;
 
     auto fields() const { return std::tie(gcid, size, action_id, chunks); }
 };
 
-// A chunk in a question.
+// Serializing a chunk of a request.
 inline std::size_t field_length(const block_base& chunk) {
     return field_length(chunk.index) + field_length(chunk.hash);
 }
