@@ -12,6 +12,10 @@ HRESULT store(const std::optional<platform::endpoint>& end, std::uint32_t* addre
 
 } // namespace
 
+void* CAsynTcpSocket::find_other_interface(const guid& id) {
+    return id == IAsynTcpSocket::iid ? static_cast<IAsynTcpSocket*>(this) : nullptr;
+}
+
 HRESULT CAsynTcpSocket::Connect(IAsynIoOperation* operation, std::uint32_t host_length, const char* host,
                                 std::uint16_t port, std::int32_t priority) {
     if (!in_frame_thread()) return E_ACCESSDENIED;

@@ -5,9 +5,14 @@
 
 namespace framework {
 
+// The private id by which the frame recognises a plain TCP socket of this library.
+struct IAsynPlainTcpSocket : IAsynTcpSocket {
+    static constexpr guid iid = "{5E0C7A3B-91D4-4F68-B2A7-3C8D16E4F059}"_guid;
+};
+
 // A TCP connection as clients see it. It is open from Connect on, whatever comes of that, until Close; then
 // it may connect again.
-class CAsynTcpSocket final : public CAsynIoDevice<IAsynTcpSocket> {
+class CAsynTcpSocket final : public CAsynIoDevice<IAsynPlainTcpSocket> {
 public:
     explicit CAsynTcpSocket(singleton_instance& engine) : CAsynIoDevice(engine), socket_(engine) {}
     CAsynTcpSocket(singleton_instance& engine, platform::accepted_socket accepted)
@@ -22,7 +27,15 @@ public:
     HRESULT SetSocketParam(std::int32_t receive_timeout) override;
     HRESULT SetRecvBufferSize(std::uint32_t size) override;
 
+    // Marks the socket as open and returns its device, for a layer that connects it with a record of its own.
+    asyn_socket_device& open_device() {
+        set_open(socket_);
+        return socket_;
+    }
+
 private:
+    void* find_other_interface(const guid& id) override;
+
     asyn_socket_device socket_;
 };
 

@@ -9,6 +9,7 @@
 #include "framework/files/asyn_file.h"
 #include "framework/layers/speed_limit.h"
 #include "framework/layers/speed_limit_socket.h"
+#include "framework/proxy/socks_tcp_socket.h"
 #include "interfaces/connect_manager.h"
 #include "mempool/mempool.h"
 #include "plugin_support/base/assertion.h"
@@ -24,6 +25,11 @@ HRESULT copy_out(std::uint32_t* out, std::uint32_t count) {
     if (!out) return E_INVALIDARG;
     *out = count;
     return S_OK;
+}
+
+plugin_support::proxy_info copy_of(socks5_proxy proxy) {
+    return {plugin_support::SOCKS5_PROXY, std::string(proxy.host.view()), proxy.port,
+            std::string(proxy.user.view()), std::string(proxy.password.view())};
 }
 
 // The text and the line are those by which such reports have always been known.
@@ -235,6 +241,15 @@ HRESULT CAsynFrame::CreateFileWithSizeChecked(IAsynIoOperation* operation, std::
                                               const char* path) {
     return create_with_size(engine_, request_type::resize_file, operation, size_low, size_high, path_length,
                             path);
+}
+
+HRESULT CAsynFrame::CreateProxyTcpSocket(IAsynTcpSocket* reference, std::uint32_t proxy_type,
+                                         socks5_proxy proxy, IAsynProxyTcpSocket** out) {
+    if (proxy_type != plugin_support::SOCKS5_PROXY) return E_NOTIMPL;
+    if (!in_frame_thread() || !com_ptr(reference).as<IAsynPlainTcpSocket>()) return E_UNEXPECTED;
+    if (!out) return E_INVALIDARG;
+    return catch_bad_alloc(
+        [&] { *out = platform::make_object<CAsynSock5TcpSocket>(engine_, copy_of(proxy)).detach(); });
 }
 
 HRESULT CAsynFrame::SetMaxSynCount(std::uint32_t count) {

@@ -69,6 +69,9 @@ public:
                                       std::uint32_t size_high, std::uint32_t path_length,
                                       const char* path) override;
 
+    HRESULT CreateProxyTcpSocket(IAsynTcpSocket* reference, std::uint32_t proxy_type, socks5_proxy proxy,
+                                 IAsynProxyTcpSocket** out) override;
+
     HRESULT SetMaxSynCount(std::uint32_t count) override;
     HRESULT GetMaxSynCount(std::uint32_t* count) override;
     HRESULT GetSynCount(std::uint32_t* count) override;
@@ -90,10 +93,6 @@ public:
         return E_NOTIMPL;
     }
     HRESULT CreateSSLSocket(IAsynTcpSocket*, IAsynSSLSocket**) override { return E_NOTIMPL; }
-    HRESULT CreateProxyTcpSocket(IAsynTcpSocket*, std::uint32_t, socks5_proxy,
-                                 IAsynProxyTcpSocket**) override {
-        return E_NOTIMPL;
-    }
     HRESULT VerifyProxy(proxy_record*, std::intptr_t, std::uint32_t*) override { return E_NOTIMPL; }
     HRESULT CreateSock5UdpSocket(socks5_proxy, IAsynUdpSocket2**) override { return E_NOTIMPL; }
 

@@ -1,8 +1,11 @@
 #include "plugin_support/framework_client/socket_device.h"
 
+#include "interfaces/asyn_proxy_tcp_socket.h"
 #include "plugin_support/base/assertion.h"
 #include "plugin_support/com/module_frame.h"
+#include "plugin_support/com/string_ex.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
+#include "plugin_support/url/proxy_info.h"
 
 namespace plugin_support {
 namespace {
@@ -27,6 +30,13 @@ com_ptr<IAsynTcpSocket> create_limited_socket(asyn_socket_device* inner, ISpeedL
     vorhelm_assert(inner);
     com_ptr<IAsynTcpSocket> made;
     module_frame->CreateSpeedLimitSocket(inner->get_socket(), read, write, made.out());
+    return made;
+}
+
+com_ptr<IAsynTcpSocket> create_socks_socket(asyn_socket_device* inner, socks5_proxy proxy) {
+    vorhelm_assert(inner);
+    com_ptr<IAsynProxyTcpSocket> made;
+    module_frame->CreateProxyTcpSocket(inner->get_socket(), SOCKS5_PROXY, proxy, made.out());
     return made;
 }
 
@@ -69,5 +79,12 @@ asyn_socket_device_imp::asyn_socket_device_imp(com_ptr<IAsynTcpSocket> accepted)
 limit_asyn_socket_device::limit_asyn_socket_device(std::unique_ptr<asyn_socket_device> inner,
                                                    ISpeedLimit* read, ISpeedLimit* write)
     : socket_device_decorator(create_limited_socket(inner.get(), read, write), std::move(inner)) {}
+
+asyn_socks_socket_device::asyn_socks_socket_device(std::unique_ptr<asyn_socket_device> inner,
+                                                   std::string_view proxy_host, std::uint16_t proxy_port,
+                                                   std::string_view user, std::string_view password)
+    : socket_device_decorator(create_socks_socket(inner.get(), {STRING_EX(proxy_host), proxy_port,
+                                                                STRING_EX(user), STRING_EX(password)}),
+                              std::move(inner)) {}
 
 } // namespace plugin_support

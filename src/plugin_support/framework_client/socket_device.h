@@ -82,4 +82,12 @@ public:
                              ISpeedLimit* write = nullptr);
 };
 
+// A connection through a SOCKS5 proxy; an empty user name means no login. The inner device must be a plain
+// one. It carries no data: the layer makes its own connection to the proxy.
+class asyn_socks_socket_device final : public socket_device_decorator {
+public:
+    asyn_socks_socket_device(std::unique_ptr<asyn_socket_device> inner, std::string_view proxy_host,
+                             std::uint16_t proxy_port, std::string_view user, std::string_view password);
+};
+
 } // namespace plugin_support
