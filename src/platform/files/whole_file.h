@@ -1,4 +1,4 @@
-// Files that are read and written as a whole.
+// Reading and writing files as a whole.
 #pragma once
 
 #include <optional>
@@ -9,8 +9,8 @@ namespace platform {
 
 std::optional<std::string> read_whole_file(std::string_view path);
 
-// Whoever reads, and whatever ends the process or fills the disk, finds the old content or the new one. A new
-// file is for its maker alone; the folder must be there.
+// Replaces the file atomically: a concurrent reader, a crash or a full disk finds the old content or the new
+// one. A new file is accessible only to its owner; the folder must exist. Returns false on failure.
 bool write_whole_file(std::string_view path, std::string_view content);
 
 } // namespace platform
