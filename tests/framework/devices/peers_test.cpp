@@ -1,10 +1,9 @@
 // Sockets against the programs that they may meet.
-#include "framework/plain_peer.h"
 #include "framework/request.h"
 #include "interfaces/asyn_tcp_socket.h"
+#include "peers/nginx_server.h"
 #include "platform/error.h"
 #include "support/running_program.h"
-#include "support/scratch_folder.h"
 
 namespace framework {
 namespace {
@@ -53,21 +52,11 @@ INSTANTIATE_TEST_SUITE_P(, socat,
                                          behaviour{"cat >/dev/null", {platform::operation_aborted, 0}, 20}));
 
 TEST_F(peers, are_web_servers_that_send_much_or_nothing) {
-    const scratch_folder folder;
-    const std::string root = folder.native().string();
+    const nginx_server server({.directives = "location /no { return 444; }"});
     constexpr std::size_t size = 3'000'000;
-    folder.write("large", std::string(size, 'x'));
-    const plain_place place;
-    folder.write("nginx.conf",
-                 "daemon off; master_process off; pid nginx.pid; error_log stderr notice; events {}\n"
-                 "http { access_log off; client_body_temp_path .; proxy_temp_path .;\n"
-                 "fastcgi_temp_path .; uwsgi_temp_path .; scgi_temp_path .;\n"
-                 "server { listen 127.0.0.1:" +
-                     std::to_string(place.port()) + "; root " + root + "; location /no { return 444; } } }");
-    running_program program("nginx -e stderr -p " + root + " -c nginx.conf 2>&1");
-    ASSERT_NE(program.find_line("epoll"), ""); // it listens
+    server.files().write("large", std::string(size, 'x'));
     const auto fetch = [&](std::string_view path) {
-        connect_to(place.port());
+        connect_to(server.port());
         request question(started, "GET " + std::string(path) + " HTTP/1.0\r\n\r\n");
         EXPECT_EQ(question.run([&](auto* it) { return socket->WriteComplete(it); }).error, 0);
         request answer(started, 100'000);
