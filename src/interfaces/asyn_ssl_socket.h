@@ -2,9 +2,29 @@
 
 #include "interfaces/asyn_tcp_socket.h"
 
-// A TLS client over another TCP socket.
+// A TLS client over another TCP socket. It carries one request at a time, so a read and a write never
+// overlap. Connect completes when the handshake has finished, and no transfer may start before that.
+//
+// A failed connect of the inner socket completes with that socket's error. Every later end of the stream,
+// clean or not, is layer_connection_ended. A failed handshake, as with a refused certificate, is
+// layer_aborted, and so is the request that Close interrupts.
 struct IAsynSSLSocket : IAsynTcpSocket {
     static constexpr guid iid = "{4AAE589B-F8FA-489B-BD8E-AF018E0BC083}"_guid;
 
+    // Starts the handshake on an inner socket that is connected already. Returns E_FAIL if it cannot be
+    // started; the socket is open then, and Close completes the operation.
     virtual HRESULT Handshake(IAsynIoOperation* operation) = 0;
+};
+
+// What a TLS socket knows about its server. Every IAsynSSLSocket has this interface.
+struct IAsynSSLServerInfo : IUnknown {
+    static constexpr guid iid = "{6D0C52B7-91E4-4F3A-A8D6-3B7E15C94F20}"_guid;
+
+    // Sets the host name or dotted address that Handshake checks the certificate against. While it is empty,
+    // the certificate must match the inner socket's peer address. Connect uses its own host instead.
+    virtual HRESULT SetServerName(std::uint32_t length, const char* name) = 0;
+
+    // Returns S_OK if a Read has reached the server's closing alert, which proves that the stream was not cut
+    // short. Returns S_FALSE otherwise, and after Close.
+    virtual HRESULT HasClosingAlert() = 0;
 };

@@ -10,6 +10,7 @@
 #include "framework/layers/speed_limit.h"
 #include "framework/layers/speed_limit_socket.h"
 #include "framework/proxy/socks_tcp_socket.h"
+#include "framework/tls/ssl_socket.h"
 #include "interfaces/connect_manager.h"
 #include "mempool/mempool.h"
 #include "plugin_support/base/assertion.h"
@@ -86,6 +87,7 @@ HRESULT CAsynFrame::Uninit() {
     timers_.forget_all();
     operations_->forget_all();
     engine_.io_manager.drop_queue();
+    tls_.reset();
     engine_.statistics = {};
     engine_.settings = {};
     started_ = false;
@@ -250,6 +252,11 @@ HRESULT CAsynFrame::CreateProxyTcpSocket(IAsynTcpSocket* reference, std::uint32_
     if (!out) return E_INVALIDARG;
     return catch_bad_alloc(
         [&] { *out = platform::make_object<CAsynSock5TcpSocket>(engine_, copy_of(proxy)).detach(); });
+}
+
+HRESULT CAsynFrame::CreateSSLSocket(IAsynTcpSocket* inner, IAsynSSLSocket** out) {
+    if (!inner || !out) return E_INVALIDARG;
+    return catch_bad_alloc([&] { *out = platform::make_object<CAsynSSLSocket>(this, tls_, inner).detach(); });
 }
 
 HRESULT CAsynFrame::SetMaxSynCount(std::uint32_t count) {

@@ -4,6 +4,7 @@
 #include "framework/frame/frame_messages.h"
 #include "framework/frame/frame_timers.h"
 #include "framework/frame/singleton_instance.h"
+#include "framework/tls/tls_context.h"
 #include "interfaces/asyn_frame.h"
 #include "interfaces/asyn_frame_events.h"
 #include "interfaces/asyn_frame_plugin.h"
@@ -58,6 +59,7 @@ public:
     HRESULT CreateUdpSocket2(IAsynUdpSocket2** out) override;
     HRESULT CreateIcmpSocket(IAsynIcmpSocket** out) override;
     HRESULT CreateDns(IAsynDns** out) override;
+    HRESULT CreateSSLSocket(IAsynTcpSocket* inner, IAsynSSLSocket** out) override;
     HRESULT CreateSpeedLimit(ISpeedLimit** out) override;
     HRESULT CreateSpeedLimitSocket(IAsynTcpSocket* inner, ISpeedLimit* read, ISpeedLimit* write,
                                    IAsynTcpSocket** out) override;
@@ -92,7 +94,6 @@ public:
     HRESULT CreateSock5TcpListener(socks5_proxy, tagSTRING, std::uint16_t, IAsynTcpListener**) override {
         return E_NOTIMPL;
     }
-    HRESULT CreateSSLSocket(IAsynTcpSocket*, IAsynSSLSocket**) override { return E_NOTIMPL; }
     HRESULT VerifyProxy(proxy_record*, std::intptr_t, std::uint32_t*) override { return E_NOTIMPL; }
     HRESULT CreateSock5UdpSocket(socks5_proxy, IAsynUdpSocket2**) override { return E_NOTIMPL; }
 
@@ -115,6 +116,7 @@ private:
     bool started_ = false; // between start and Uninit, which one thread calls
     com_ptr<IDownloadLib> host_;
     singleton_instance engine_;
+    tls_context tls_{engine_.settings};
     frame_messages messages_{engine_.io_manager};
     frame_timers timers_{engine_.io_manager.timers()};
     const std::shared_ptr<CAsynIoOperationObjects> operations_ = std::make_shared<CAsynIoOperationObjects>();

@@ -40,6 +40,13 @@ com_ptr<IAsynTcpSocket> create_socks_socket(asyn_socket_device* inner, socks5_pr
     return made;
 }
 
+com_ptr<IAsynTcpSocket> create_tls_socket(asyn_socket_device* inner) {
+    vorhelm_assert(inner);
+    com_ptr<IAsynSSLSocket> made;
+    module_frame->CreateSSLSocket(inner->get_socket(), made.out());
+    return made;
+}
+
 } // namespace
 
 asyn_socket_device::asyn_socket_device(com_ptr<IAsynTcpSocket> socket) : socket_(std::move(socket)) {
@@ -86,5 +93,19 @@ asyn_socks_socket_device::asyn_socks_socket_device(std::unique_ptr<asyn_socket_d
     : socket_device_decorator(create_socks_socket(inner.get(), {STRING_EX(proxy_host), proxy_port,
                                                                 STRING_EX(user), STRING_EX(password)}),
                               std::move(inner)) {}
+
+asyn_ssl_socket_device::asyn_ssl_socket_device(std::unique_ptr<asyn_socket_device> inner)
+    : socket_device_decorator(create_tls_socket(inner.get()), std::move(inner)) {}
+
+HRESULT asyn_ssl_socket_device::handshake(asyn_io_operation& operation, std::string_view server_name) {
+    operation.type = io_type::connect;
+    const auto length = static_cast<std::uint32_t>(server_name.size());
+    const HRESULT named = tls_socket().as<IAsynSSLServerInfo>()->SetServerName(length, server_name.data());
+    return failed(named) ? named : tls_socket()->Handshake(operation.get());
+}
+
+bool asyn_ssl_socket_device::has_closing_alert() const {
+    return tls_socket().as<IAsynSSLServerInfo>()->HasClosingAlert() == S_OK;
+}
 
 } // namespace plugin_support

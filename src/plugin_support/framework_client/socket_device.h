@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/asyn_tcp_socket.h"
+#include "interfaces/asyn_ssl_socket.h"
 #include "interfaces/com_ptr.h"
 #include "interfaces/speed_limit.h"
 
@@ -88,6 +88,25 @@ class asyn_socks_socket_device final : public socket_device_decorator {
 public:
     asyn_socks_socket_device(std::unique_ptr<asyn_socket_device> inner, std::string_view proxy_host,
                              std::uint16_t proxy_port, std::string_view user, std::string_view password);
+};
+
+// A TLS connection. It carries one request at a time; IAsynSSLSocket explains the errors. Destroying it while
+// it is open closes the connection, even after detach_inner.
+class asyn_ssl_socket_device final : public socket_device_decorator {
+public:
+    explicit asyn_ssl_socket_device(std::unique_ptr<asyn_socket_device> inner);
+    ~asyn_ssl_socket_device() override { close(); }
+
+    // Starts the handshake, in place of connect, over an inner device that is connected already. The
+    // certificate must match `server_name`, or the peer's address if that is empty.
+    HRESULT handshake(asyn_io_operation& operation, std::string_view server_name = {});
+
+    // Returns true if the stream ended with the server's closing alert, and so was not cut short. Returns
+    // false after close.
+    bool has_closing_alert() const;
+
+private:
+    com_ptr<IAsynSSLSocket> tls_socket() const { return static_cast<IAsynSSLSocket*>(get_socket()); }
 };
 
 } // namespace plugin_support
