@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 namespace platform {
 
@@ -75,5 +76,8 @@ enum error_code : std::uint32_t {
 // unchanged unless documented otherwise.
 std::uint32_t last_error();
 void set_last_error(std::uint32_t code);
+
+// Returns a sentence that explains a file error to people, or an empty text for any other code.
+std::string_view error_message(std::uint32_t code);
 
 } // namespace platform
