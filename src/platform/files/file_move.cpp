@@ -1,24 +1,16 @@
 #include "platform/files/file.h"
 #include "platform/files/internal/file_copy.h"
 #include "platform/files/internal/file_object.h"
+#include "platform/files/internal/name_change.h"
 #include "platform/files/internal/native_place.h"
 #include "platform/files/internal/share_table.h"
 #include "platform/internal/errno_table.h"
 
 #include <cerrno>
-#include <cstdio>
 #include <string>
 
 namespace platform {
 namespace {
-
-std::uint32_t result_of(int call) {
-    return call == 0 ? no_error : file_error(errno);
-}
-
-std::uint32_t unlink(entry_name file) {
-    return change_names({file}, [&] { return result_of(unlinkat(file.folder, file.name, 0)); });
-}
 
 // Deletes a file only if its identity, size and write time still match `then`; otherwise returns
 // sharing_violation. Many programs save by replacing the file with a new one.
@@ -33,44 +25,11 @@ std::uint32_t unlink_unchanged(entry_name file, const struct stat& then) {
     });
 }
 
-// Returns the entry's mode, or 0 if it does not exist.
-mode_t mode_of(entry_name entry) {
-    struct stat status;
-    return fstatat(entry.folder, entry.name, &status, AT_SYMLINK_NOFOLLOW) == 0 ? status.st_mode : 0;
-}
-
-bool is_directory(entry_name entry) {
-    return S_ISDIR(mode_of(entry));
-}
-
 // Returns true if `from` is another name of the file `to`, or a link to it.
 bool lead_to_one_file(entry_name from, entry_name to) {
     struct stat file, target;
     return fstatat(from.folder, from.name, &file, 0) == 0 &&
            fstatat(to.folder, to.name, &target, AT_SYMLINK_NOFOLLOW) == 0 && id_of(file) == id_of(target);
-}
-
-std::uint32_t rename(entry_name from, entry_name to, if_exists existing) {
-    return change_names({from, to}, [&]() -> std::uint32_t {
-        if (renameat2(from.folder, from.name, to.folder, to.name, RENAME_NOREPLACE) == 0) return no_error;
-        // EINVAL: the file system does not support the flag. Creating a hard link never replaces a file
-        // either, but is impossible for folders and on some file systems.
-        if (errno == EINVAL) {
-            if (linkat(from.folder, from.name, to.folder, to.name, 0) == 0) {
-                const std::uint32_t error = result_of(unlinkat(from.folder, from.name, 0));
-                if (error != no_error) unlinkat(to.folder, to.name, 0);
-                return error;
-            }
-            if (errno != EEXIST) errno = EINVAL;
-        }
-        if (errno == EEXIST && existing == if_exists::fail) return already_exists;
-        if (errno != EEXIST && errno != EINVAL) return file_error(errno);
-        if (mode_of(to) != 0) {
-            if (existing == if_exists::fail) return already_exists;
-            if (is_directory(from) || is_directory(to)) return access_denied;
-        }
-        return result_of(renameat(from.folder, from.name, to.folder, to.name));
-    });
 }
 
 // Calls make(place) to create a copy under a temporary name, then renames it to the target. Sets `replaced`
@@ -84,19 +43,11 @@ std::uint32_t copy_to(const native_place& target, if_exists existing, bool& repl
     const std::string spare = std::string(name.substr(0, name.rfind('/') + 1)) + spare_name();
     const entry_name beside{target.folder(), spare.c_str()};
     if (const std::uint32_t error = make(beside)) return error;
-    std::uint32_t error = rename(beside, place, if_exists::fail);
+    std::uint32_t error = rename_entry(beside, place, if_exists::fail);
     replaced = error == already_exists && existing == if_exists::replace;
-    if (replaced) error = rename(beside, place, if_exists::replace);
+    if (replaced) error = rename_entry(beside, place, if_exists::replace);
     if (error != no_error) unlinkat(beside.folder, beside.name, 0);
     return error;
-}
-
-// Flushes the folder that holds the new name, so that a power cut cannot leave the file in neither place.
-std::uint32_t flush_name(const native_place& place) {
-    const unique_descriptor folder = place.open_above(O_RDONLY);
-    if (!folder) return file_error(errno);
-    // Some file systems cannot flush folders.
-    return fsync(folder.get()) == 0 || errno == EINVAL ? no_error : file_error(errno);
 }
 
 std::uint32_t move_to_volume(const native_place& from, const native_place& to, if_exists existing) {
@@ -145,7 +96,7 @@ bool move_file(std::string_view from, std::string_view to, if_exists target) {
     // replaced its own target would point to itself, and the file would be lost.
     if (!renames_itself && target == if_exists::replace && lead_to_one_file(old_entry, new_entry))
         return report(sharing_violation);
-    std::uint32_t error = rename(old_entry, new_entry, target);
+    std::uint32_t error = rename_entry(old_entry, new_entry, target);
     if (error == not_same_device && !renames_itself && !is_directory(old_entry))
         error = move_to_volume(*old_place, *new_place, target);
     return report(error);
@@ -167,7 +118,7 @@ bool copy_file(std::string_view from, std::string_view to, if_exists target, con
 
 bool delete_file(std::string_view path) {
     const auto place = locate(path);
-    return place && report(unlink({place->folder(), place->name()}));
+    return place && report(unlink_entry({place->folder(), place->name()}));
 }
 
 } // namespace platform

@@ -1,10 +1,59 @@
 #include "platform/files/whole_file.h"
 
+#include "platform/error.h"
+#include "platform/files/internal/file_object.h"
 #include "platform/files/internal/file_replacement.h"
+#include "platform/files/internal/name_change.h"
 #include "platform/files/path.h"
 #include "platform/internal/errno_table.h"
 
+#include <cerrno>
+
 namespace platform {
+namespace {
+
+// Creates the spare file and claims it for writing alone. One that a crash left behind is deleted first.
+std::uint32_t claim_spare(entry_name spare, file_object& file) {
+    const auto create = [&] {
+        return unique_descriptor(
+            openat(spare.folder, spare.name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    };
+    unique_descriptor made = create();
+    if (!made && errno == EEXIST) {
+        const std::uint32_t error = unlink_entry(spare);
+        if (error != no_error && error != file_not_found) return error;
+        made = create();
+    }
+    if (!made) return errno == EEXIST ? sharing_violation : file_error(errno);
+    const open_options alone{.access = access_read | access_write, .share = share_read};
+    if (const std::uint32_t error = file.open(std::move(made), alone)) return error;
+    // Until it was claimed, somebody else could take it for a leftover.
+    return leads_to(file.descriptor(), spare.folder, spare.name) ? no_error : sharing_violation;
+}
+
+std::uint32_t write_and_flush(file_object& file, std::string_view content) {
+    void* const bytes = const_cast<char*>(content.data());
+    const std::uint32_t error = file.write(0, {{&bytes, 1}, content.size()}).error;
+    return error != no_error ? error : file.flush();
+}
+
+// Writes a spare file and renames it to the place. It is claimed before it gets the name, so the name never
+// leads to an unclaimed file. Returns it open, or nothing with last_error() set.
+unique_handle put_in_place(const native_place& place, std::string_view content, if_exists existing) {
+    const std::string spare_name = spare_name_of(place.name());
+    const entry_name spare{place.folder(), spare_name.c_str()};
+    auto file = std::make_shared<file_object>();
+    if (!report(claim_spare(spare, *file))) return {};
+
+    std::uint32_t error = write_and_flush(*file, content);
+    if (error == no_error) error = rename_claimed(spare, {place.folder(), place.name()}, existing);
+    if (error == no_error) return unique_handle(add_object(std::move(file)));
+    unlinkat(spare.folder, spare.name, 0);
+    set_last_error(error == already_exists ? file_exists : error);
+    return {};
+}
+
+} // namespace
 
 std::optional<std::string> read_whole_file(std::string_view path) {
     const auto native = native_path(path);
@@ -19,6 +68,39 @@ bool write_whole_file(std::string_view path, std::string_view content) {
     if (!native) return false;
     file_replacement file(*native);
     return file.finish(content) || fail_with_file_error();
+}
+
+unique_handle create_whole_file(std::string_view path, std::string_view content) {
+    const auto place = locate(path);
+    // Checked first, because the spare file belongs to the writer of an existing file.
+    if (!place || !report(place->exists() ? file_exists : no_error)) return {};
+    unique_handle file = put_in_place(*place, content, if_exists::fail);
+    if (!file || report(flush_name(*place))) return file;
+    unlinkat(place->folder(), place->name(), 0);
+    return {};
+}
+
+bool replace_whole_file(unique_handle& file, std::string_view path, std::string_view content) {
+    const auto place = locate(path);
+    if (!place) return false;
+    unique_handle replacement = put_in_place(*place, content, if_exists::replace);
+    if (!replacement) return false;
+    file = std::move(replacement);
+    return report(flush_name(*place));
+}
+
+bool delete_whole_file(std::string_view path) {
+    const auto place = locate(path);
+    if (!place) return false;
+    const std::uint32_t error = unlink_entry({place->folder(), place->name()});
+    if (error != no_error && error != file_not_found)
+        return report(error); // its writer may be using the spare
+    const std::string spare_name = spare_name_of(place->name());
+    const std::uint32_t spare_error = unlink_entry({place->folder(), spare_name.c_str()});
+    // One that is in use belongs to a writer that is just creating the file anew.
+    const bool spare_is_gone =
+        spare_error == file_not_found || spare_error == name_too_long || spare_error == sharing_violation;
+    return report(error != no_error || spare_is_gone ? error : spare_error);
 }
 
 } // namespace platform

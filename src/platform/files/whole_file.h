@@ -1,16 +1,38 @@
-// Reading and writing files as a whole.
+// Files that are read and written as a whole. New content goes into a spare file, "~NAME.tmp", which is
+// flushed and then renamed. So readers, a crash and a full disk all find either the old content or the new.
 #pragma once
 
+#include "platform/handle.h"
+
+#include <cstddef>
 #include <optional>
 #include <string>
 #include <string_view>
 
 namespace platform {
 
+// A spare file's name is this many bytes longer than that of its file.
+inline constexpr std::size_t spare_name_overhead = 5;
+
 std::optional<std::string> read_whole_file(std::string_view path);
 
-// Replaces the file atomically: a concurrent reader, a crash or a full disk finds the old content or the new
-// one. A new file is accessible only to its owner; the folder must exist. Returns false on failure.
+// Creates or replaces a file that nobody keeps open; concurrent writers take turns. A new file is accessible
+// to its owner only. The folder must exist.
 bool write_whole_file(std::string_view path, std::string_view content);
+
+// The next two are for a file that its one writer keeps open, for reading and writing with share_read. At no
+// moment can anybody else, in this process or another, open it for writing, move it or delete it
+// (sharing_violation). The file is accessible to its owner only. When they succeed, its content and its name
+// are on the disk.
+
+// Creates the file with its content and returns it open. An existing file is an error: file_exists.
+unique_handle create_whole_file(std::string_view path, std::string_view content);
+// Replaces the content of the file that is open as `file`. The handle changes; it stays valid after a
+// failure.
+bool replace_whole_file(unique_handle& file, std::string_view path, std::string_view content);
+
+// Deletes a file like delete_file, and also a spare file that a crash left, even if the file itself is
+// missing.
+bool delete_whole_file(std::string_view path);
 
 } // namespace platform

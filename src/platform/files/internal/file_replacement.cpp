@@ -77,10 +77,14 @@ bool write_whole(int file, std::string_view content) {
 
 } // namespace
 
+std::string spare_name_of(std::string_view native_name) {
+    const std::size_t last = native_name.rfind('/') + 1;
+    return std::string(native_name).insert(last, 1, '~').append(".tmp");
+}
+
 file_replacement::file_replacement(const std::string& native_name) {
-    const std::filesystem::path file = follow_links(native_name);
-    name_ = file;
-    beside_name_ = file.parent_path() / ("~" + file.filename().string() + ".tmp"); // never synced
+    name_ = follow_links(native_name);
+    beside_name_ = spare_name_of(name_);
     beside_ = lock_spare(beside_name_);
 }
 
