@@ -23,9 +23,20 @@ name_parts split(std::string_view name) {
     return {name.substr(0, dot), name.substr(dot)};
 }
 
-std::string numbered(std::string_view name, unsigned number) {
-    const auto [base, ext] = split(name);
-    return std::string(base).append("(").append(std::to_string(number)).append(")").append(ext);
+// Returns the longest start of a UTF-8 text that has at most this many bytes.
+std::string_view cut_text(std::string_view text, std::size_t length) {
+    const auto continues_character = [](char c) { return (c & 0xC0) == 0x80; };
+    while (length > 0 && length < text.size() && continues_character(text[length])) --length;
+    return text.substr(0, length);
+}
+
+// Returns the name with a mark before its extension, cut so that all of it fits.
+std::string marked(std::string_view name, std::string_view mark, std::size_t max_length) {
+    constexpr std::size_t longest_character = 4;
+    name_parts parts = split(name);
+    const std::size_t room = max_length - mark.size();
+    if (name.size() > room && parts.ext.size() + longest_character > room) parts = {name, {}};
+    return std::string(cut_text(parts.base, room - parts.ext.size())).append(mark).append(parts.ext);
 }
 
 // Checks the literal name, unlike file_exists: names of downloads may contain wildcard characters.
@@ -63,15 +74,21 @@ std::string strip_file_ext(std::string_view name) {
     return std::string(split(name).base);
 }
 
-std::string get_unique_file_name(std::string_view folder, std::string_view name, bool check_data_file) {
+std::string get_unique_file_name(std::string_view folder, std::string_view name, bool check_data_file,
+                                 std::size_t max_length) {
     const auto taken = [&](const std::string& candidate) {
         const std::string path = std::string(folder) + candidate;
         return exists(path) || (check_data_file && exists(data_file_name(path))) ||
                exists(cfg_file_name(path));
     };
-    std::string candidate(name);
-    for (unsigned number = 1; taken(candidate); ++number) candidate = numbered(name, number);
+    std::string candidate = cut_file_name(name, max_length);
+    for (unsigned number = 1; taken(candidate); ++number)
+        candidate = marked(name, '(' + std::to_string(number) + ')', max_length);
     return candidate;
+}
+
+std::string cut_file_name(std::string_view name, std::size_t max_length) {
+    return marked(name, {}, max_length);
 }
 
 bool is_same_or_numbered_name(std::string_view first, std::string_view second) {

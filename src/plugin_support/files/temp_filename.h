@@ -17,8 +17,13 @@ std::string strip_file_ext(std::string_view name);
 
 // Returns the first of `name`, "name(1)", "name(2)", ... that is unused in the folder, whose path must end
 // with a separator. A name also counts as used if it has a progress file or, with `check_data_file`, a data
-// file.
-std::string get_unique_file_name(std::string_view folder, std::string_view name, bool check_data_file);
+// file. A candidate longer than `max_length` is cut as by cut_file_name, and keeps its number.
+std::string get_unique_file_name(std::string_view folder, std::string_view name, bool check_data_file,
+                                 std::size_t max_length = std::string::npos);
+
+// Returns the name cut to at most `max_length` bytes, between two characters. It keeps its extension unless
+// that leaves no room for anything else.
+std::string cut_file_name(std::string_view name, std::size_t max_length);
 
 // Returns true if `second` is `first` or a numbered variant of it.
 bool is_same_or_numbered_name(std::string_view first, std::string_view second);
