@@ -1,0 +1,151 @@
+#include "download/tasks/content_ids/bcid_calculator.h"
+
+#include "plugin_support/base/assertion.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace ferrant {
+namespace {
+
+// About as much is hashed in one call, which takes a few milliseconds.
+constexpr std::uint64_t max_bytes_per_pump = 2 * max_block_size;
+
+} // namespace
+
+void bcid_calculator::set_file_size(std::uint64_t file_size) {
+    if (std::exchange(file_size_, file_size) == file_size || queue_.empty()) return;
+    restart_block();
+    post(run_succeeded); // the notice that the run waits for may concern bytes that the file no longer has
+}
+
+void bcid_calculator::add_blocks(const std::vector<std::uint32_t>& blocks) {
+    queue_.insert(queue_.end(), blocks.begin(), blocks.end());
+}
+
+void bcid_calculator::set_pending_blocks(const std::vector<std::uint32_t>& finished) {
+    bcids_info kept(bcids_.block_size());
+    for (const std::uint32_t index : finished) {
+        if (const content_id* bcid = bcids_.find(index)) {
+            kept.set(index, *bcid);
+            new_blocks_.push_back(index);
+        } else {
+            queue_.push_back(index);
+        }
+    }
+    bcids_ = std::move(kept);
+}
+
+void bcid_calculator::forget_blocks(const range_queue& ranges) {
+    bcids_.erase_overlapping(ranges);
+    const auto is_touched = [&](std::uint32_t index) {
+        return ranges.intersects(bcids_.block_range(index, 0));
+    };
+    if (!queue_.empty() && is_touched(queue_.front())) {
+        restart_block();
+        post(run_succeeded); // no notice will come for discarded bytes
+    }
+    std::erase_if(queue_, is_touched);
+}
+
+bool bcid_calculator::start(std::uint64_t file_size, plugin_support::asyn_io_operation* operation) {
+    if (is_running() || queue_.empty() || !transfer_ || !operation) return false;
+    set_file_size(file_size);
+    operation_ = operation;
+    return true;
+}
+
+void bcid_calculator::pump() {
+    if (!is_running()) return;
+    if (!transfer_) return clear_operation();
+    for (std::uint64_t total = 0; !queue_.empty() && total < max_bytes_per_pump;) {
+        const range wanted = unhashed_range();
+        const std::uint32_t bytes = wanted.length() != 0 ? read(wanted) : block_reader::not_valid;
+        if (bytes == 0) return;                 // until the notice
+        if (bytes == block_reader::not_valid) { // it is queued again when its bytes have come
+            drop_block();
+            continue;
+        }
+        vorhelm_assert(bytes <= wanted.length());
+        hash_.update(buffer_.get(), bytes);
+        hashed_ += bytes;
+        total += bytes;
+        if (bytes == wanted.length()) finish_block();
+    }
+    post(run_succeeded);
+}
+
+void bcid_calculator::clear_operation() {
+    operation_ = nullptr;
+    posted_ = false;
+}
+
+bcids_info bcid_calculator::take_new_bcids() {
+    bcids_info taken(bcids_.block_size());
+    for (const std::uint32_t index : std::exchange(new_blocks_, {}))
+        if (const content_id* bcid = bcids_.find(index)) taken.set(index, *bcid);
+    return taken;
+}
+
+void bcid_calculator::on_data_readable(const range_queue& ranges) {
+    if (waits_for(ranges)) pump();
+}
+
+void bcid_calculator::on_read_failed(const range_queue& ranges, std::uint32_t) {
+    // The block stays queued. If the run was posted already, the next one reads it again.
+    if (waits_for(ranges)) post(run_failed);
+}
+
+range bcid_calculator::unhashed_range() const {
+    vorhelm_assert(!queue_.empty());
+    const range block = bcids_.block_range(queue_.front(), file_size_);
+    return range::between(block.pos() + hashed_, block.end());
+}
+
+bool bcid_calculator::waits_for(const range_queue& ranges) const {
+    return is_running() && !queue_.empty() && ranges.contains(range(unhashed_range().pos(), 1));
+}
+
+std::uint32_t bcid_calculator::read(range wanted) {
+    if (buffer_size_ < wanted.length()) {
+        buffer_ = std::make_unique_for_overwrite<std::uint8_t[]>(wanted.length());
+        buffer_size_ = wanted.length();
+    }
+    return transfer_->read_now(buffer_.get(), wanted);
+}
+
+void bcid_calculator::finish_block() {
+    content_id bcid;
+    hash_.final(bcid);
+    bcids_.set(queue_.front(), bcid);
+    new_blocks_.push_back(queue_.front());
+    drop_block();
+}
+
+void bcid_calculator::drop_block() {
+    queue_.pop_front();
+    restart_block();
+}
+
+void bcid_calculator::restart_block() {
+    hash_.init();
+    hashed_ = 0;
+}
+
+void bcid_calculator::post(run_result result) {
+    if (!is_running() || std::exchange(posted_, true)) return;
+    operation_->get()->SetIoResult(result, 0);
+    operation_->post_complete();
+}
+
+void bcid_calculator::cancel(run_result result) {
+    queue_.clear();
+    restart_block();
+    bcids_.clear();
+    new_blocks_.clear();
+    buffer_.reset();
+    buffer_size_ = 0;
+    post(result);
+}
+
+} // namespace ferrant
