@@ -1,0 +1,29 @@
+// The bytes of a progress file.
+#pragma once
+
+#include "download/tasks/progress/cfgdata_info.h"
+
+#include <cstdint>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+namespace ferrant {
+
+// The progress file was written by a newer program.
+class cfgversion_error : public std::runtime_error {
+public:
+    explicit cfgversion_error(std::uint32_t version)
+        : std::runtime_error("cfgfile error version: " + std::to_string(version)) {}
+};
+
+// Returns the content of the record's progress file. A text of more than 2,048 bytes, which no reader
+// accepts, is left out.
+std::string encode_cfg(const cfgdata_info& record);
+
+// Fills the record from the content of a progress file. Throws cfgversion_error for a newer format, and a
+// file_exception if the content is cut or damaged; the record then has the fields read so far. Ranges and
+// BCIDs come out inside the file size, and there are none with an unknown size.
+void decode_cfg(std::string_view content, cfgdata_info& record);
+
+} // namespace ferrant
