@@ -33,7 +33,7 @@ std::string link_to(int file) {
 
 // Reopens the file for direct I/O, bypassing the page cache. Not every file system supports that.
 unique_descriptor open_direct(int file, std::uint32_t access) {
-    const int flags = access_mode(access) | O_DIRECT | O_DSYNC | O_CLOEXEC;
+    const int flags = access_mode(access) | O_DIRECT | O_CLOEXEC;
     return unique_descriptor(::open(link_to(file).c_str(), flags));
 }
 
@@ -175,7 +175,10 @@ transfer_result file_object::write(std::uint64_t position, const page_list& memo
         return pwritev(file_.get(), parts, count, at);
     });
     if (result.error == no_error && result.bytes < memory.size()) result.error = io_device_error;
-    if (result.error == no_error && cached && write_through_ && fdatasync(file_.get()) != 0)
+    // One sync for the whole page list; O_DSYNC would cost one for every IOV_MAX pages. A write-back error is
+    // reported once per descriptor, so a direct write must not sync the other one and take it away.
+    const int written_to = cached || !direct_ ? file_.get() : direct_.get();
+    if (result.error == no_error && write_through_ && fdatasync(written_to) != 0)
         result.error = file_error(errno);
     return result;
 }
