@@ -70,4 +70,18 @@ TEST_F(file_transfers_test, closing_or_cancelling_a_file_ends_each_transfer_once
     }
 }
 
+// A write that was held back behind a cancelled one would never end.
+TEST_F(file_transfers_test, a_file_takes_writes_again_after_cancelling) {
+    const unique_handle file =
+        open_file(folder.path("file"), {.access = access_write, .disposition = create_always});
+    io_request first, second;
+    for (int round = 0; round < 100; ++round) {
+        ASSERT_TRUE(queue.write(file.get(), first, 0, "a", 1));
+        queue.cancel(file.get());
+        ASSERT_TRUE(queue.write(file.get(), second, 1, "b", 1));
+        ASSERT_TRUE(queue.take(patience) && queue.take(patience));
+        EXPECT_EQ(second.error, no_error);
+    }
+}
+
 } // namespace

@@ -41,6 +41,7 @@ public:
     std::uint32_t resize(std::uint64_t size);
 
     int descriptor() const { return file_.get(); } // open for as long as the object lives
+    bool has_direct_io() const { return static_cast<bool>(direct_); }
 
 private:
     std::shared_lock<std::shared_mutex> join_transfers();

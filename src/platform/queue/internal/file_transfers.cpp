@@ -18,21 +18,24 @@ file_transfers::~file_transfers() {
 
 void file_transfers::start(io_request& transfer) {
     const std::scoped_lock hold(lock_);
-    if (waiting_count_ >= idle_ && threads_.size() < max_threads) {
-        try {
-            threads_.emplace_back([this] { run(); });
-        } catch (const std::system_error&) {
-            // The existing threads will do; without any, the transfer could never run.
-            if (threads_.empty()) return finish(transfer, not_enough_memory, 0);
-        }
+    const file_object* const file = transfer.file_.get();
+    const bool is_serialized = is_cached_write(transfer);
+    if (const auto held = held_back_.find(file); is_serialized && held != held_back_.end())
+        return held->second.push(transfer);
+    try {
+        ensure_thread();
+        if (is_serialized) held_back_.try_emplace(file);
+    } catch (const std::exception&) {
+        return finish(transfer, not_enough_memory, 0);
     }
-    waiting_.push(transfer);
-    ++waiting_count_;
+    add_waiting(transfer);
     changed_.notify_one();
 }
 
 void file_transfers::cancel(const file_object& file) {
     const std::scoped_lock hold(lock_);
+    if (const auto held = held_back_.find(&file); held != held_back_.end())
+        while (!held->second.empty()) finish(held->second.pop(), operation_aborted, 0);
     request_list others;
     while (!waiting_.empty()) {
         io_request& transfer = waiting_.pop();
@@ -41,6 +44,7 @@ void file_transfers::cancel(const file_object& file) {
             continue;
         }
         --waiting_count_;
+        if (is_cached_write(transfer)) held_back_.erase(&file);
         finish(transfer, operation_aborted, 0);
     }
     waiting_ = others;
@@ -50,6 +54,34 @@ void file_transfers::cancel(const file_object& file) {
 void file_transfers::wait_until_idle() {
     std::unique_lock hold(lock_);
     became_idle_.wait(hold, [this] { return waiting_.empty() && idle_ == threads_.size(); });
+}
+
+bool file_transfers::is_cached_write(const io_request& transfer) {
+    return transfer.kind_ == io_request::kind::write && !transfer.file_->has_direct_io();
+}
+
+void file_transfers::ensure_thread() {
+    if (waiting_count_ < idle_ || threads_.size() == max_threads) return;
+    try {
+        threads_.emplace_back([this] { run(); });
+    } catch (const std::system_error&) {
+        if (threads_.empty()) throw; // otherwise the existing ones will do
+    }
+}
+
+void file_transfers::add_waiting(io_request& transfer) {
+    waiting_.push(transfer);
+    ++waiting_count_;
+}
+
+// No thread needs to be notified: the calling one is about to look for work.
+void file_transfers::release_next_write(const file_object& file) {
+    const std::scoped_lock hold(lock_);
+    const auto held = held_back_.find(&file);
+    if (held->second.empty())
+        held_back_.erase(held);
+    else
+        add_waiting(held->second.pop());
 }
 
 void file_transfers::run() {
@@ -62,13 +94,19 @@ void file_transfers::run() {
         io_request& transfer = waiting_.pop();
         --waiting_count_;
         hold.unlock();
-        const page_list memory{{transfer.pages_, transfer.page_count_}, transfer.size_};
-        const transfer_result result = transfer.kind_ == io_request::kind::read
-                                           ? transfer.file_->read(transfer.position_, memory)
-                                           : transfer.file_->write(transfer.position_, memory);
-        finish(transfer, result.error, result.bytes);
+        carry_out(transfer);
         hold.lock();
     }
+}
+
+void file_transfers::carry_out(io_request& transfer) {
+    file_object& file = *transfer.file_;
+    const page_list memory{{transfer.pages_, transfer.page_count_}, transfer.size_};
+    const transfer_result result = transfer.kind_ == io_request::kind::read
+                                       ? file.read(transfer.position_, memory)
+                                       : file.write(transfer.position_, memory);
+    if (is_cached_write(transfer)) release_next_write(file);
+    finish(transfer, result.error, result.bytes);
 }
 
 void file_transfers::finish(io_request& transfer, std::uint32_t error, std::size_t bytes) {

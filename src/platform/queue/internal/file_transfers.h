@@ -7,11 +7,15 @@
 #include <functional>
 #include <mutex>
 #include <thread>
+#include <unordered_map>
 #include <vector>
 
 namespace platform {
 
 // Starts transfers in the order of their arrival, a few at a time. Threads are created on demand.
+//
+// A file has only one write to the page cache waiting or running; its later ones are held back until that
+// has ended. The kernel serializes them anyway, and threads that spin on its lock triple the time they take.
 class file_transfers {
 public:
     // Called for each completed transfer, on any thread.
@@ -29,7 +33,13 @@ public:
     void wait_until_idle();
 
 private:
+    static bool is_cached_write(const io_request& transfer);
+    // Adds a thread if all are busy. Throws if it cannot and there is none at all.
+    void ensure_thread();
+    void add_waiting(io_request& transfer);
+    void release_next_write(const file_object& file);
     void run();
+    void carry_out(io_request& transfer);
     void finish(io_request& transfer, std::uint32_t error, std::size_t bytes);
 
     static constexpr std::size_t max_threads = 4; // more would only make a disk seek
@@ -40,6 +50,7 @@ private:
     std::condition_variable became_idle_;
     request_list waiting_;
     std::size_t waiting_count_ = 0;
+    std::unordered_map<const file_object*, request_list> held_back_; // an entry for each file being written
     std::size_t idle_ = 0; // threads that are waiting, or were notified but have not woken yet
     bool ending_ = false;
     std::vector<std::thread> threads_;
