@@ -14,6 +14,7 @@
 #include <benchmark/benchmark.h>
 #include <cstring>
 #include <fcntl.h>
+#include <random>
 #include <semaphore>
 #include <unistd.h>
 
@@ -99,6 +100,7 @@ private:
         operation.GetSegments(nullptr, &segments);
         for (void*& slip : std::span(segments, count))
             slip = slips_.emplace_back(std::memset(slip_alloc(), 'x', slip_size()));
+        std::shuffle(segments, segments + count, std::minstd_rand()); // as in a pool that has been in use
     }
 
     HRESULT OnIoComplete(IAsynIoOperation* operation) override {
