@@ -10,6 +10,13 @@ public:
     explicit asyn_datagram_device(singleton_instance& engine) : manager_(engine.io_manager) {}
 
     void take(platform::unique_handle socket) { socket_ = std::move(socket); }
+    // Takes a new UDP socket that is bound to `local`. Returns false, with last_error(), if that fails.
+    bool bind(platform::endpoint local) {
+        platform::unique_handle made = platform::create_udp_socket();
+        if (!made || !platform::bind(made.get(), local)) return false;
+        take(std::move(made));
+        return true;
+    }
     platform::handle socket() const { return socket_.get(); }
 
     bool read(asyn_io_operation& record, std::uint32_t length, std::uint32_t offset) override {

@@ -16,9 +16,7 @@ HRESULT CAsynUdpSocket::BindAsync(std::uint32_t address, std::uint16_t port, IAs
 }
 
 bool CAsynUdpSocket::bind_socket(platform::endpoint local) {
-    platform::unique_handle socket = platform::create_udp_socket();
-    if (!socket || !platform::bind(socket.get(), local)) return false;
-    socket_.take(std::move(socket));
+    if (!socket_.bind(local)) return false;
     set_open(socket_);
     return true;
 }

@@ -9,7 +9,9 @@
 #include "framework/files/asyn_file.h"
 #include "framework/layers/speed_limit.h"
 #include "framework/layers/speed_limit_socket.h"
+#include "framework/proxy/socks_listener.h"
 #include "framework/proxy/socks_tcp_socket.h"
+#include "framework/proxy/socks_udp_socket.h"
 #include "framework/tls/ssl_socket.h"
 #include "interfaces/connect_manager.h"
 #include "mempool/mempool.h"
@@ -257,6 +259,23 @@ HRESULT CAsynFrame::CreateProxyTcpSocket(IAsynTcpSocket* reference, std::uint32_
 HRESULT CAsynFrame::CreateSSLSocket(IAsynTcpSocket* inner, IAsynSSLSocket** out) {
     if (!inner || !out) return E_INVALIDARG;
     return catch_bad_alloc([&] { *out = platform::make_object<CAsynSSLSocket>(this, tls_, inner).detach(); });
+}
+
+HRESULT CAsynFrame::CreateSock5TcpListener(socks5_proxy proxy, tagSTRING target_host,
+                                           std::uint16_t target_port, IAsynTcpListener** out) {
+    if (!in_frame_thread()) return E_ACCESSDENIED;
+    if (!out) return E_INVALIDARG;
+    return catch_bad_alloc([&] {
+        const socks_address target{std::string(target_host.view()), target_port};
+        *out = platform::make_object<CAsynSock5TcpListener>(engine_, copy_of(proxy), target).detach();
+    });
+}
+
+HRESULT CAsynFrame::CreateSock5UdpSocket(socks5_proxy proxy, IAsynUdpSocket2** out) {
+    if (!out) return E_INVALIDARG;
+    if (!in_frame_thread()) return E_ACCESSDENIED;
+    return catch_bad_alloc(
+        [&] { *out = platform::make_object<CAsynSock5UdpSocket>(*this, engine_, copy_of(proxy)).detach(); });
 }
 
 HRESULT CAsynFrame::SetMaxSynCount(std::uint32_t count) {

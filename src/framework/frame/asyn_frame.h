@@ -73,6 +73,10 @@ public:
 
     HRESULT CreateProxyTcpSocket(IAsynTcpSocket* reference, std::uint32_t proxy_type, socks5_proxy proxy,
                                  IAsynProxyTcpSocket** out) override;
+    HRESULT CreateSock5TcpListener(socks5_proxy proxy, tagSTRING target_host, std::uint16_t target_port,
+                                   IAsynTcpListener** out) override;
+    HRESULT CreateSock5UdpSocket(socks5_proxy proxy, IAsynUdpSocket2** out) override;
+    HRESULT VerifyProxy(proxy_record*, std::intptr_t, std::uint32_t*) override { return E_NOTIMPL; }
 
     HRESULT SetMaxSynCount(std::uint32_t count) override;
     HRESULT GetMaxSynCount(std::uint32_t* count) override;
@@ -89,13 +93,6 @@ public:
 
     HRESULT GetModuleLeaks(tagSTRING, IStringSetter* leaks) override { return GetAllLeaks(leaks); }
     HRESULT GetAllLeaks(IStringSetter* leaks) override { return leaks->Set(0, ""); }
-
-    // The devices that this frame does not make yet.
-    HRESULT CreateSock5TcpListener(socks5_proxy, tagSTRING, std::uint16_t, IAsynTcpListener**) override {
-        return E_NOTIMPL;
-    }
-    HRESULT VerifyProxy(proxy_record*, std::intptr_t, std::uint32_t*) override { return E_NOTIMPL; }
-    HRESULT CreateSock5UdpSocket(socks5_proxy, IAsynUdpSocket2**) override { return E_NOTIMPL; }
 
 private:
     ~CAsynFrame() override;

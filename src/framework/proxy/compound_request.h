@@ -31,7 +31,6 @@ protected:
     virtual void start_first_step() = 0;
     virtual void on_step_complete() = 0;
 
-    asyn_io_operation& client() const { return *client_; }
     void finish(std::int32_t error, std::uint32_t bytes = 0);
 
     asyn_io_operation record_;

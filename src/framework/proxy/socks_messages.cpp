@@ -12,6 +12,10 @@ namespace {
 using plugin_support::network_order;
 
 constexpr std::uint8_t reserved = 0;
+constexpr std::uint8_t not_fragmented = 0;
+
+// Replies and relay datagrams have their address at the same place.
+constexpr std::size_t fragment_offset = 2;
 constexpr std::size_t address_type_offset = 3;
 constexpr std::size_t address_offset = 4;
 constexpr std::size_t ipv4_size = 4;
@@ -93,6 +97,23 @@ std::string describe_reply_code(std::uint8_t code) {
     };
     if (code >= 1 && code <= std::size(texts)) return texts[code - 1];
     return "sock5 : unknown resp code:" + std::to_string(code);
+}
+
+std::string encode_relay_datagram(const relay_datagram& datagram) {
+    return bytes_of(reserved, reserved, not_fragmented, socks_address_type::ipv4, datagram.peer.address,
+                    network_order(datagram.peer.port))
+        .append(datagram.payload);
+}
+
+std::optional<relay_datagram> decode_relay_datagram(std::string_view bytes) {
+    if (bytes.size() < relay_header_size ||
+        value_at<std::uint8_t>(bytes, fragment_offset) != not_fragmented ||
+        value_at<socks_address_type>(bytes, address_type_offset) != socks_address_type::ipv4)
+        return std::nullopt;
+    const platform::endpoint sender{
+        value_at<std::uint32_t>(bytes, address_offset),
+        network_order(value_at<std::uint16_t>(bytes, address_offset + ipv4_size))};
+    return {{sender, bytes.substr(relay_header_size)}};
 }
 
 } // namespace framework

@@ -1,6 +1,8 @@
 // The messages of SOCKS version 5 (RFC 1928) and of its login (RFC 1929), as far as a client needs them.
 #pragma once
 
+#include "platform/net/socket.h"
+
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -48,5 +50,19 @@ std::optional<socks_address> decode_bound_address(std::string_view reply);
 
 // Returns what a reply code other than 0 means.
 std::string describe_reply_code(std::uint8_t code);
+
+// A datagram on its way to or from the proxy's UDP relay.
+struct relay_datagram {
+    platform::endpoint peer; // its final destination, or its original sender
+    std::string_view payload;
+};
+
+inline constexpr std::uint32_t relay_header_size = 10;
+
+std::string encode_relay_datagram(const relay_datagram& datagram);
+
+// Returns nothing for a truncated header, a fragment, or a sender that is not an IPv4 address. The payload
+// refers to `bytes`.
+std::optional<relay_datagram> decode_relay_datagram(std::string_view bytes);
 
 } // namespace framework

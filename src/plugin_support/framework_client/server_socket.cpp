@@ -2,6 +2,7 @@
 
 #include "plugin_support/base/assertion.h"
 #include "plugin_support/com/module_frame.h"
+#include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
 
@@ -11,6 +12,13 @@ namespace {
 com_ptr<IAsynTcpListener> create_listener() {
     com_ptr<IAsynTcpListener> made;
     module_frame->CreateTcpListener(made.out());
+    return made;
+}
+
+com_ptr<IAsynTcpListener> create_socks_listener(socks5_proxy proxy, STRING_EX target_host,
+                                                std::uint16_t target_port) {
+    com_ptr<IAsynTcpListener> made;
+    module_frame->CreateSock5TcpListener(proxy, target_host, target_port, made.out());
     return made;
 }
 
@@ -37,5 +45,12 @@ HRESULT simple_asyn_server_socket::get_local_address(std::string& address, std::
 }
 
 asyn_server_socket::asyn_server_socket() : simple_asyn_server_socket(create_listener()) {}
+
+socks_asyn_server_socket::socks_asyn_server_socket(std::string_view proxy_host, std::uint16_t proxy_port,
+                                                   std::string_view user, std::string_view password,
+                                                   std::string_view target_host, std::uint16_t target_port)
+    : simple_asyn_server_socket(
+          create_socks_listener({STRING_EX(proxy_host), proxy_port, STRING_EX(user), STRING_EX(password)},
+                                target_host, target_port)) {}
 
 } // namespace plugin_support

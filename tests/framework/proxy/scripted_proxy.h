@@ -4,6 +4,8 @@
 #include "framework/plain_peer.h"
 #include "framework/request.h"
 #include "interfaces/asyn_proxy_tcp_socket.h"
+#include "interfaces/asyn_udp_socket.h"
+#include "interfaces/download_lib_utility.h"
 #include "interfaces/layer_errors.h"
 #include "plugin_support/com/string_ex.h"
 
@@ -22,6 +24,11 @@ struct socks_exchange {
 inline const socks_exchange without_login{"\5\1\0"s, "\5\0"s};
 inline const std::string granted = "\5\0\0\1\x7F\0\0\1\x04\x38"s; // at 127.0.0.1, port 1080
 
+// Returns a port as it travels.
+inline std::string port_bytes(std::uint16_t port) {
+    return {static_cast<char>(port >> 8), static_cast<char>(port)};
+}
+
 // Returns the address of a proxy on this machine. It refers to the texts.
 inline socks5_proxy proxy_at(std::uint16_t port, std::string_view user = "", std::string_view password = "") {
     using plugin_support::STRING_EX;
@@ -36,6 +43,23 @@ inline com_ptr<IAsynProxyTcpSocket> make_socks_socket(started_frame& started, so
         EXPECT_EQ(started.frame->CreateProxyTcpSocket(plain.get(), 1, proxy, made.out()), S_OK);
     });
     return made;
+}
+
+inline com_ptr<IAsynUdpSocket2> make_socks_udp_socket(started_frame& started, socks5_proxy proxy) {
+    com_ptr<IAsynUdpSocket2> made;
+    started.run([&] { EXPECT_EQ(started.frame->CreateSock5UdpSocket(proxy, made.out()), S_OK); });
+    return made;
+}
+
+// Returns the record for VerifyProxy of a proxy on this machine.
+inline system_proxy_record proxy_record(std::int32_t type, std::uint16_t port, std::string_view user = "",
+                                        std::string_view password = "") {
+    const auto fixed = [](std::string_view text) {
+        fixed_text<256> made{};
+        made.length = text.copy(made.data, sizeof made.data);
+        return made;
+    };
+    return {type, fixed("127.0.0.1"), port, fixed(user), fixed(password)};
 }
 
 class scripted_proxy : public plain_listener {
