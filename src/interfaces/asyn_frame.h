@@ -20,7 +20,17 @@ struct IAsynTimerEvents;
 struct IAsynUdpSocket;
 struct IAsynUdpSocket2;
 struct ISpeedLimit;
-struct proxy_record;
+struct system_proxy_record;
+
+// The outcome of IAsynFrame::VerifyProxy.
+enum proxy_test_result : std::uint32_t {
+    proxy_works = 0,
+    proxy_unreachable = 1, // or a SOCKS5 negotiation failed without a refusal
+    proxy_refused = 2,     // HTTP status 407, or a SOCKS5 refusal or protocol error
+    proxy_test_cancelled = 3,
+    proxy_test_failed = 4,    // for another reason, such as an HTTP answer without a complete header
+    proxy_test_not_run = 255, // the frame's loop does not run or has ended meanwhile, or the event is invalid
+};
 
 // The address and credentials of a SOCKS5 proxy.
 struct socks5_proxy {
@@ -144,11 +154,10 @@ struct IAsynFrame : IUnknown {
 
     // Tests a proxy and blocks until the test is over; setting `event` cancels it. Type 1 logs in to a SOCKS5
     // proxy and type 2 sends an HTTP request; any other type is changed to 3 and only connects.
-    // Returns S_OK whatever the outcome, which is stored in `result`: 0 the proxy works, 1 it is unreachable
-    // or failed, 2 it refused the client, 3 cancelled, 4 another failure, 255 the test could not run.
+    // Returns S_OK whatever the outcome, which is stored in `result` as a proxy_test_result.
     // Returns E_ACCESSDENIED on the frame thread, which has to do the I/O, and E_INVALIDARG for a null
     // argument, a length above 256 or an empty host (result 1).
-    virtual HRESULT VerifyProxy(proxy_record* proxy, std::intptr_t event, std::uint32_t* result) = 0;
+    virtual HRESULT VerifyProxy(system_proxy_record* proxy, std::intptr_t event, std::uint32_t* result) = 0;
 
     // Gets the size of a slip: one page of the memory pool, the unit of scatter and gather transfers.
     virtual HRESULT GetSlipSize(std::uint32_t* size) = 0;

@@ -103,6 +103,7 @@ void CAsynFrame::on_frame_start() {
 
 void CAsynFrame::on_loop_leave() {
     messages_.end_sending();
+    proxy_tester_.stop();
     engine_.connects->stop();
 }
 
@@ -276,6 +277,12 @@ HRESULT CAsynFrame::CreateSock5UdpSocket(socks5_proxy proxy, IAsynUdpSocket2** o
     if (!in_frame_thread()) return E_ACCESSDENIED;
     return catch_bad_alloc(
         [&] { *out = platform::make_object<CAsynSock5UdpSocket>(*this, engine_, copy_of(proxy)).detach(); });
+}
+
+HRESULT CAsynFrame::VerifyProxy(system_proxy_record* proxy, std::intptr_t event, std::uint32_t* result) {
+    if (in_frame_thread()) return E_ACCESSDENIED;
+    if (!proxy || event == 0 || !result) return E_INVALIDARG;
+    return catch_bad_alloc([&] { return proxy_tester_.verify(*proxy, platform::handle{event}, *result); });
 }
 
 HRESULT CAsynFrame::SetMaxSynCount(std::uint32_t count) {

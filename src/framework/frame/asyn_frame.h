@@ -4,6 +4,7 @@
 #include "framework/frame/frame_messages.h"
 #include "framework/frame/frame_timers.h"
 #include "framework/frame/singleton_instance.h"
+#include "framework/proxy/proxy_tester.h"
 #include "framework/tls/tls_context.h"
 #include "interfaces/asyn_frame.h"
 #include "interfaces/asyn_frame_events.h"
@@ -76,7 +77,7 @@ public:
     HRESULT CreateSock5TcpListener(socks5_proxy proxy, tagSTRING target_host, std::uint16_t target_port,
                                    IAsynTcpListener** out) override;
     HRESULT CreateSock5UdpSocket(socks5_proxy proxy, IAsynUdpSocket2** out) override;
-    HRESULT VerifyProxy(proxy_record*, std::intptr_t, std::uint32_t*) override { return E_NOTIMPL; }
+    HRESULT VerifyProxy(system_proxy_record* proxy, std::intptr_t event, std::uint32_t* result) override;
 
     HRESULT SetMaxSynCount(std::uint32_t count) override;
     HRESULT GetMaxSynCount(std::uint32_t* count) override;
@@ -115,6 +116,7 @@ private:
     singleton_instance engine_;
     tls_context tls_{engine_.settings};
     frame_messages messages_{engine_.io_manager};
+    proxy_tester proxy_tester_{engine_, messages_};
     frame_timers timers_{engine_.io_manager.timers()};
     const std::shared_ptr<CAsynIoOperationObjects> operations_ = std::make_shared<CAsynIoOperationObjects>();
 
