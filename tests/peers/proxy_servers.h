@@ -1,0 +1,49 @@
+// Real proxies, each on a free port of 127.0.0.1 for as long as its object lives. They run without
+// privileges, also when root runs the tests.
+#pragma once
+
+#include "framework/plain_peer.h"
+#include "support/running_program.h"
+#include "support/scratch_folder.h"
+
+#include <optional>
+
+class proxy_server {
+public:
+    // The one account of the proxies that have a login.
+    static constexpr const char* user = "alice";
+    static constexpr const char* password = "sesame";
+
+    std::uint16_t port() const { return place_.port(); }
+    // Returns what the proxy has printed.
+    std::string log() const { return content_on_disk(folder_.native() / "log"); }
+
+protected:
+    proxy_server() = default;
+
+    // Runs the command with the configuration as its standard input. Returns once the port is open.
+    void start(const std::string& command, const std::string& configuration = {});
+
+private:
+    scratch_folder folder_;
+    framework::plain_place place_;
+    std::optional<running_program> program_;
+};
+
+// SOCKS5 without a login: CONNECT, BIND and the UDP relay, to loopback only.
+class dante_server : public proxy_server {
+public:
+    dante_server();
+};
+
+// SOCKS5 with a login: CONNECT only.
+class microsocks_server : public proxy_server {
+public:
+    microsocks_server();
+};
+
+// An HTTP proxy that answers 407 without the right credentials and 403 with them, so it forwards nothing.
+class squid_server : public proxy_server {
+public:
+    squid_server();
+};
