@@ -18,7 +18,7 @@ struct IFileIoSystemEvents;
 struct IFileIoSystem : IUnknown {
     static constexpr guid iid = "{82B08F8B-1ECC-4240-8A33-D2E19E51C135}"_guid;
 
-    // The result of a read whose range is not wholly valid.
+    // The result of a read whose range is empty or not wholly valid.
     static constexpr std::uint32_t not_valid = 0xFFFFFFFF;
     // The speed of a reader that cannot wait.
     static constexpr std::int32_t urgent = -1;
@@ -36,8 +36,8 @@ struct IFileIoSystem : IUnknown {
     // replace what is cached of them, flushed or not. May start a flush.
     virtual HRESULT SetUnitFile(std::uint32_t unit, tagSTRING path, tagRANGE_ARRAY valid,
                                 std::int32_t keep_open, std::int32_t read_only) = 0;
-    // Closes the unit's file, so that it can be renamed, resized or deleted. Cached pages stay. Transfers
-    // that have not begun fail, unless the unit gets a file again at once.
+    // Closes the unit's file, so that it can be renamed, resized or deleted. Cached pages stay. Writes
+    // that have not begun wait for the next file; reads fail, unless the unit gets one at once.
     virtual HRESULT DetachUnitFile(std::uint32_t unit) = 0;
     // Closes the unit and its file. Data that was not flushed is dropped, and the sink is not called again.
     virtual HRESULT CloseUnit(std::uint32_t unit) = 0;
@@ -97,8 +97,8 @@ struct IFileIoSystem : IUnknown {
     virtual HRESULT UnpinUnit(std::uint32_t unit) = 0;
     // Sets the unit's hook and holds a reference to it. Null removes it.
     virtual HRESULT SetUnitHook(std::uint32_t unit, IFileIoHook* hook) = 0;
-    // Gives the unit a new file size. What lies beyond it is discarded. The file itself is not resized: while
-    // the size is unknown, whole pages are written, so the file may end with zeros that its owner cuts off.
+    // Gives the unit a new file size. What lies beyond it is discarded. The file itself is not resized. Pages
+    // are always written whole, so the file may end with zeros that its owner cuts off.
     virtual HRESULT SetUnitSize(std::uint32_t unit, std::uint64_t file_size) = 0;
 };
 
