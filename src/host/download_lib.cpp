@@ -36,10 +36,10 @@ void* CDownloadLib::find_other_interface(const guid& id) {
 HRESULT CDownloadLib::Init(tagSTRING plugins) {
     {
         const std::scoped_lock guard(lock_);
-        if (life_ == life::stopping) return E_UNEXPECTED;
+        if (state_ == state::stopping) return E_UNEXPECTED;
         if (++inits_ > 1) return init_result_;
         init_result_ = S_OK;
-        life_ = life::starting;
+        state_ = state::starting;
     }
     const HRESULT result = catch_bad_alloc([&] { return start(plugins.view()); });
     const std::scoped_lock guard(lock_);
@@ -56,7 +56,7 @@ HRESULT CDownloadLib::start(std::string_view plugins) {
     const HRESULT loaded = framework_->Load(this);
     if (failed(loaded)) return loaded;
     if (!frame_) return E_FAIL; // OnFrameStart would never be called
-    life_.wait(life::starting);
+    state_.wait(state::starting);
     notify(&IDownloadLibEvents::OnInit);
     return S_OK;
 }
@@ -66,14 +66,14 @@ HRESULT CDownloadLib::Uninit() {
         const std::scoped_lock guard(lock_);
         if (inits_ == 0) return E_UNEXPECTED;
         if (--inits_ > 0) return S_OK;
-        life_ = life::stopping;
+        state_ = state::stopping;
     }
     notify(&IDownloadLibEvents::OnUninit);
     if (framework_) framework_->Unload(); // OnFrameStop unloads the plug-ins
     framework_ = {};
     unregister_built_in_services();
     catch_bad_alloc([&] { stat_data_->save(); }); // on failure the store's destructor saves
-    life_ = life::stopped;
+    state_ = state::stopped;
     platform::write_debug_text("★★★★★ Norvek Safely Unload. 3Q");
     return S_OK;
 }
@@ -200,8 +200,8 @@ HRESULT CDownloadLib::OnFrameStart() {
     frame_->SetTimer(this, delayed_loads, 1000, true);
     frame_->SetTimer(this, statistics_save, 60'000, true);
     catch_bad_alloc([&] { plugins_.load_first(); });
-    life_ = life::running;
-    life_.notify_all();
+    state_ = state::running;
+    state_.notify_all();
     return S_OK;
 }
 

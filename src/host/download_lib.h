@@ -45,7 +45,7 @@ public:
     HRESULT SetAutoLoadDelay(tagSTRING library, std::int32_t milliseconds) override;
 
 private:
-    enum class life {
+    enum class state {
         stopped,  // no frame and no plug-ins; the stores are available
         starting, // Init waits until the frame has started and loaded the first plug-ins
         running,  // plug-ins load when they are due or requested
@@ -73,7 +73,7 @@ private:
     const plugin_support::singleton_use<setting> setting_;
     const plugin_support::singleton_use<stat_data> stat_data_;
 
-    std::atomic<life> life_ = life::stopped;
+    std::atomic<state> state_ = state::stopped;
     std::uint32_t inits_ = 0;    // calls not yet matched by an Uninit
     HRESULT init_result_ = S_OK; // the first Init's result, which the later ones repeat
     std::uint32_t start_tick_ = 0;

@@ -24,7 +24,7 @@ private:
 
 // An intrusive doubly linked list: each item has the members `next` and `previous`.
 template <class Item>
-class chain {
+class intrusive_list {
 public:
     Item* first() const { return first_; }
     void push(Item& item) {

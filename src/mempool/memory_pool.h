@@ -99,7 +99,7 @@ private:
     // Returns the start of a class's region, reserving the address space on first use; null if that fails.
     [[gnu::noinline]] char* region_of(std::size_t index) {
         std::uintptr_t start = start_.load(std::memory_order_relaxed);
-        if (start == nowhere) {
+        if (start == unreserved) {
             char* reserved = reserve_pages(total);
             if (reserved == nullptr) return nullptr;
             if (start_.compare_exchange_strong(start, reinterpret_cast<std::uintptr_t>(reserved)))
@@ -111,8 +111,8 @@ private:
         return reinterpret_cast<char*>(start);
     }
 
-    static constexpr std::uintptr_t nowhere = -total; // no address lies less than `total` above it
-    std::atomic<std::uintptr_t> start_ = nowhere;
+    static constexpr std::uintptr_t unreserved = -total; // no address lies less than `total` above it
+    std::atomic<std::uintptr_t> start_ = unreserved;
     std::array<plain_class, plain_count> plain_{plain_class{layouts[0]}, plain_class{layouts[1]},
                                                 plain_class{layouts[2]}, plain_class{layouts[3]},
                                                 plain_class{layouts[4]}};

@@ -35,7 +35,7 @@ inline bool commit_pages(char* start, std::size_t size) {
 }
 
 // Returns the memory to the system but keeps the pages usable: they read as zeros when next touched.
-inline void empty_pages(char* start, std::size_t size) {
+inline void discard_pages(char* start, std::size_t size) {
     const int kept = errno;
     madvise(start, size, MADV_DONTNEED); // fails for locked memory, which then stays resident
     errno = kept;

@@ -82,7 +82,7 @@ public:
         chunk* emptied = put_back(block);
         if (emptied == nullptr) return;
         // The chunk is in no list now, so the system call needs no lock.
-        empty_pages(start_of(*emptied), layout_.unit);
+        discard_pages(start_of(*emptied), layout_.unit);
         const std::lock_guard guard(lock_);
         emptied_.push(*emptied);
     }
@@ -130,13 +130,13 @@ private:
     }
 
     quick_lock lock_;
-    chain<chunk> with_free_; // chunks that have freed blocks
-    char* fresh_ = nullptr;  // not allocated since their chunk was committed, up to fresh_end_
+    intrusive_list<chunk> with_free_; // chunks that have freed blocks
+    char* fresh_ = nullptr;           // not allocated since their chunk was committed, up to fresh_end_
     char* fresh_end_ = nullptr;
     char* region_ = nullptr;
     const class_layout layout_;
-    std::uint32_t committed_ = 0; // bytes of the region that were used at least once
-    chain<chunk> emptied_;        // chunks whose memory was returned
+    std::uint32_t committed_ = 0;   // bytes of the region that were used at least once
+    intrusive_list<chunk> emptied_; // chunks whose memory was returned
     std::array<chunk, 192> chunks_;
 };
 

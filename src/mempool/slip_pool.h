@@ -75,7 +75,7 @@ private:
 
     memory_pool& blocks_;
     quick_lock lock_;
-    chain<slab> partial_slabs_;
+    intrusive_list<slab> partial_slabs_;
 };
 
 } // namespace yemmet

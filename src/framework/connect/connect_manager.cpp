@@ -35,7 +35,7 @@ std::vector<std::string> take_addresses(std::intptr_t lookup) {
     return addresses;
 }
 
-std::uint32_t outcome_of_connect(platform::handle socket) {
+std::uint32_t connect_result(platform::handle socket) {
     const auto report = platform::read_activities(socket);
     if (!report) return platform::last_error();
     return report->activities & platform::socket_connected ? report->error : platform::socket_shut_down;
@@ -62,7 +62,7 @@ void connect_manager::stop() {
     {
         const std::scoped_lock guard(lock_);
         running_ = false;
-        left_to_close_.clear();
+        sockets_to_close_.clear();
     }
     wait_objects_.reset();
     for (const auto& [socket, info] : connects_) {
@@ -107,7 +107,7 @@ void connect_manager::on_wakeup() {
     {
         const std::scoped_lock guard(lock_);
         wakeup_posted_ = false;
-        sockets.swap(left_to_close_);
+        sockets.swap(sockets_to_close_);
     }
     for (platform::unique_handle& socket : sockets) close_socket(std::move(socket));
     pump();
@@ -118,7 +118,7 @@ void connect_manager::on_socket_closed(platform::unique_handle socket) {
         const std::scoped_lock guard(lock_);
         if (!running_) return;
         if (!engine_.io_manager.in_frame_thread()) {
-            left_to_close_.push_back(std::move(socket));
+            sockets_to_close_.push_back(std::move(socket));
             return post_wakeup();
         }
     }
@@ -203,7 +203,7 @@ void connect_manager::on_lookup_done(connecting_info& info) {
 }
 
 void connect_manager::on_connect_event(connecting_info& info) {
-    const std::uint32_t error = outcome_of_connect(info.socket);
+    const std::uint32_t error = connect_result(info.socket);
     reports_->on_connect_attempt(info.operation, error, info.address);
     if (error == 0 || info.ip_addresses.empty()) return finish(info, error);
     start_connect(info);

@@ -116,7 +116,7 @@ private:
     bool running_ = false;
     bool wakeup_posted_ = false;
     wakeup wakeup_{*this};
-    std::vector<platform::unique_handle> left_to_close_;
+    std::vector<platform::unique_handle> sockets_to_close_;
 };
 
 } // namespace framework

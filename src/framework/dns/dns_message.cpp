@@ -11,8 +11,8 @@ namespace framework {
 namespace {
 
 constexpr std::size_t header_size = 12;
-constexpr std::size_t longest_label = 63;
-constexpr std::size_t longest_name = 254; // with a length byte per label, without the terminating zero
+constexpr std::size_t max_label_length = 63;
+constexpr std::size_t max_name_length = 254; // with a length byte per label, without the terminating zero
 
 constexpr std::uint8_t pointer_bits = 0xC0;
 constexpr std::uint8_t recursion_desired = 0x01;
@@ -42,9 +42,9 @@ void dns_package::put_name(std::string& message) const {
     plugin_support::split_string(name_, '.', labels);
     std::size_t length = 0;
     for (const std::string& label : labels) {
-        if (label.size() > longest_label) throw plugin_support::format_exception("label too long.");
+        if (label.size() > max_label_length) throw plugin_support::format_exception("label too long.");
         length += label.size() + 1;
-        if (length > longest_name) throw plugin_support::format_exception("domain too long!");
+        if (length > max_name_length) throw plugin_support::format_exception("domain too long!");
         message.push_back(static_cast<char>(label.size()));
         message += label;
     }
@@ -120,7 +120,7 @@ bool adns_answer::read_name(std::size_t& position, std::size_t end, std::string&
             if (!std::exchange(followed_pointer, true)) position = at + 2;
             at = first_label = target;
             end = message_.size();
-        } else if (length > longest_label || end - at <= length) {
+        } else if (length > max_label_length || end - at <= length) {
             return false;
         } else if (length == 0) {
             if (!followed_pointer) position = at + 1;
@@ -128,7 +128,7 @@ bool adns_answer::read_name(std::size_t& position, std::size_t end, std::string&
             return true;
         } else {
             name.append(reinterpret_cast<const char*>(&message_[at + 1]), length).push_back('.');
-            if (name.size() > longest_name) return false;
+            if (name.size() > max_name_length) return false;
             at += 1 + length;
         }
     }

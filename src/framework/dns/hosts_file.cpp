@@ -7,7 +7,7 @@
 namespace framework {
 namespace {
 
-constexpr std::size_t longest_line = 1023; // the rest of a longer line is ignored
+constexpr std::size_t max_line_length = 1023; // the rest of a longer line is ignored
 
 std::string_view next_field(std::string_view& line) {
     line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
@@ -35,7 +35,7 @@ hosts_file::hosts_file(std::string_view text) {
             if (!text.starts_with('\r') && !text.starts_with('\n')) return;
         }
         if (!text.empty()) text.remove_prefix(1);
-        parse_line(line.substr(0, longest_line));
+        parse_line(line.substr(0, max_line_length));
     }
 }
 

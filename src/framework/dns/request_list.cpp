@@ -16,7 +16,7 @@ namespace {
 constexpr std::uint32_t max_retries = 5;
 
 // Returns an attempt's timeout: 1, 1, 2, 4, 8 and 16 seconds.
-std::uint32_t time_for_try(std::uint32_t retries) {
+std::uint32_t attempt_timeout(std::uint32_t retries) {
     return 1000u << (retries == 0 ? 0 : retries - 1);
 }
 
@@ -81,7 +81,7 @@ void request_list::end_requests(const asyn_io_manager* frame) {
     }
 }
 
-void request_list::forget_answers() {
+void request_list::clear_cache() {
     const std::scoped_lock guard(lock_);
     repository_.clear();
     hosts_.reset();
@@ -99,7 +99,7 @@ bool request_list::advance_queries() {
     for (auto next = queries_.begin(); next != queries_.end();) {
         const auto query = next++;
         if (query->second.started)
-            go_on(query);
+            advance(query);
         else
             start(query->first, query->second);
     }
@@ -120,7 +120,7 @@ void request_list::start(const std::string& name, name_query& query) {
 
 // Finishes the query or starts its next attempt; does nothing while the current attempt may still be
 // answered.
-void request_list::go_on(query_map::iterator entry) {
+void request_list::advance(query_map::iterator entry) {
     auto& [name, query] = *entry;
     std::vector<std::string> addresses;
     std::erase_if(query.system_lookups, [&](const platform::host_lookup& lookup) {
@@ -133,7 +133,7 @@ void request_list::go_on(query_map::iterator entry) {
     const bool reply_possible =
         !query.system_lookups.empty() ||
         std::ranges::count(query.servers, asked_server::asked, &asked_server::state) != 0;
-    if (reply_possible && platform::tick() - query.try_started < time_for_try(query.retries)) return;
+    if (reply_possible && platform::tick() - query.try_started < attempt_timeout(query.retries)) return;
     if (query.retries == max_retries) return end(entry, dns_result::failed);
 
     ++query.retries;
@@ -179,7 +179,7 @@ void request_list::on_answer(const adns_answer& answer, std::uint32_t server) {
             records.push_back(record);
             addresses.push_back(record.address);
         }
-    if (addresses.empty()) return go_on(answered);
+    if (addresses.empty()) return advance(answered);
     repository_.store(answered->first, records);
     end(answered, dns_result::resolved, std::move(addresses));
 }

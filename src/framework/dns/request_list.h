@@ -33,7 +33,7 @@ public:
 
     // Aborts the look-ups of a frame that stops; with null, those that belong to no frame.
     void end_requests(const asyn_io_manager* frame);
-    void forget_answers();
+    void clear_cache();
 
     // For the resolver thread, which calls work() whenever the event is set, and at least once a second while
     // work() returns true.
@@ -63,7 +63,7 @@ private:
     bool advance_queries();
     dns_result find_locally(const std::string& name, std::vector<std::string>& addresses);
     void start(const std::string& name, name_query& query);
-    void go_on(query_map::iterator query);
+    void advance(query_map::iterator query);
     bool ask(const std::string& name, const name_query& query, asked_server& server);
     void ask_system(const std::string& name, name_query& query);
     void end(query_map::iterator query, dns_result result, std::vector<std::string> addresses = {});

@@ -30,7 +30,7 @@ public:
         if (--users_ != 0) return;
         stop_and_wait();
         requests_.end_requests(nullptr);
-        requests_.forget_answers();
+        requests_.clear_cache();
         socket_.reset();
     }
 

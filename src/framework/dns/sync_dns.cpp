@@ -11,9 +11,9 @@
 namespace framework {
 namespace {
 
-class waited_lookup final : public dns_request {
+class event_lookup final : public dns_request {
 public:
-    waited_lookup(const char* host, platform::handle event) : dns_request(host), event_(event) {}
+    event_lookup(const char* host, platform::handle event) : dns_request(host), event_(event) {}
 
 private:
     void on_end() override { platform::set_event(event_); }
@@ -22,7 +22,7 @@ private:
 };
 
 std::mutex table_lock;
-std::map<std::intptr_t, std::unique_ptr<waited_lookup>> table;
+std::map<std::intptr_t, std::unique_ptr<event_lookup>> table;
 std::intptr_t last_handle = 0; // handles are never reused
 
 // Returns the look-up, or null if there is no such handle. Requires the lock.
@@ -39,7 +39,7 @@ using namespace framework;
 std::intptr_t sync_dns_request(const char* host, platform::handle event, std::uint32_t guard) {
     if (guard != sync_dns_guard) return 0;
     const std::scoped_lock hold(table_lock);
-    const auto& lookup = table[++last_handle] = std::make_unique<waited_lookup>(host, event);
+    const auto& lookup = table[++last_handle] = std::make_unique<event_lookup>(host, event);
     dns_submit(*lookup);
     return last_handle;
 }

@@ -10,11 +10,11 @@
 namespace platform {
 namespace {
 
-bool makes_file(std::uint32_t disposition) {
+bool creates_file(std::uint32_t disposition) {
     return disposition == create_new || disposition == create_always || disposition == open_always;
 }
 
-bool empties_file(std::uint32_t disposition) {
+bool truncates_file(std::uint32_t disposition) {
     return disposition == create_always || disposition == truncate_existing;
 }
 
@@ -35,12 +35,12 @@ page_list one_page(void* const& buffer, std::size_t size) {
 } // namespace
 
 std::uint32_t open_at(const native_place& place, const open_options& how, file_object& opened) {
-    const bool makes = !place.exists();
-    if (makes && !makes_file(how.disposition)) return file_not_found;
-    if (!makes && how.disposition == create_new) return file_exists;
+    const bool creates = !place.exists();
+    if (creates && !creates_file(how.disposition)) return file_not_found;
+    if (!creates && how.disposition == create_new) return file_exists;
     // O_NONBLOCK, because opening a pipe or device must not hang.
     int flags = access_mode(how.access) | O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
-    if (makes) flags |= O_CREAT | O_EXCL;
+    if (creates) flags |= O_CREAT | O_EXCL;
     if (how.flags & flag_open_directories && S_ISDIR(place.status().stx_mode)) {
         // Linux cannot open a folder for writing, so check the write permission instead.
         if (how.access & any_write_access && faccessat(place.folder(), place.name(), W_OK, AT_EACCESS) != 0)
@@ -52,13 +52,13 @@ std::uint32_t open_at(const native_place& place, const open_options& how, file_o
     if (const std::uint32_t error = check_kind(file.get(), how)) return error;
     if (const std::uint32_t error = opened.open(std::move(file), how)) return error;
     // Until it was in the share table, the file could have been deleted, moved or replaced.
-    if (!leads_to(opened.descriptor(), place.folder(), place.name())) return file_not_found;
+    if (!name_refers_to(opened.descriptor(), place.folder(), place.name())) return file_not_found;
     // Truncate only now that the share modes have been checked.
-    return !makes && empties_file(how.disposition) ? opened.resize(0) : no_error;
+    return !creates && truncates_file(how.disposition) ? opened.resize(0) : no_error;
 }
 
 opened_file open_path(std::string_view path, open_options how) {
-    if (empties_file(how.disposition)) how.access |= access_write_data;
+    if (truncates_file(how.disposition)) how.access |= access_write_data;
     for (int tries = 100;; --tries) { // others may keep creating and deleting the file
         auto place = locate(path);
         if (!place) return {};
@@ -67,7 +67,7 @@ opened_file open_path(std::string_view path, open_options how) {
         if (error == no_error) return {std::move(file), std::move(place)};
         // The file may have been created or deleted between the look-up and the open.
         const bool lost_race = error == file_exists      ? !place->exists()
-                               : error == file_not_found ? place->exists() || makes_file(how.disposition)
+                               : error == file_not_found ? place->exists() || creates_file(how.disposition)
                                                          : false;
         if (lost_race && tries > 0) continue;
         set_last_error(error);
@@ -78,8 +78,8 @@ opened_file open_path(std::string_view path, open_options how) {
 unique_handle open_file(std::string_view path, const open_options& how) {
     opened_file opened = open_path(path, how);
     if (!opened.file) return {};
-    const bool takes_either = how.disposition == create_always || how.disposition == open_always;
-    set_last_error(takes_either && opened.place->exists() ? already_exists : no_error);
+    const bool opens_or_creates = how.disposition == create_always || how.disposition == open_always;
+    set_last_error(opens_or_creates && opened.place->exists() ? already_exists : no_error);
     return unique_handle(add_object(std::move(opened.file)));
 }
 
@@ -140,9 +140,9 @@ bool set_attributes(std::string_view path, std::uint32_t attributes) {
     if (!place) return false;
     struct stat status;
     if (fstatat(place->folder(), place->name(), &status, 0) != 0) return fail_with_file_error();
-    constexpr mode_t anybody_writes = S_IWUSR | S_IWGRP | S_IWOTH;
+    constexpr mode_t write_bits = S_IWUSR | S_IWGRP | S_IWOTH;
     const mode_t mode =
-        attributes & attribute_read_only ? status.st_mode & ~anybody_writes : status.st_mode | S_IWUSR;
+        attributes & attribute_read_only ? status.st_mode & ~write_bits : status.st_mode | S_IWUSR;
     return fchmodat(place->folder(), place->name(), mode & 07777, 0) == 0 || fail_with_file_error();
 }
 

@@ -26,7 +26,7 @@ std::uint32_t unlink_unchanged(entry_name file, const struct stat& then) {
 }
 
 // Returns true if `from` is another name of the file `to`, or a link to it.
-bool lead_to_one_file(entry_name from, entry_name to) {
+bool is_same_file(entry_name from, entry_name to) {
     struct stat file, target;
     return fstatat(from.folder, from.name, &file, 0) == 0 &&
            fstatat(to.folder, to.name, &target, AT_SYMLINK_NOFOLLOW) == 0 && id_of(file) == id_of(target);
@@ -40,13 +40,13 @@ std::uint32_t copy_to(const native_place& target, if_exists existing, bool& repl
     if (target.exists() && existing == if_exists::fail) return already_exists;
     if (target.exists() && is_directory(place)) return access_denied;
     const std::string_view name = target.name();
-    const std::string spare = std::string(name.substr(0, name.rfind('/') + 1)) + spare_name();
-    const entry_name beside{target.folder(), spare.c_str()};
-    if (const std::uint32_t error = make(beside)) return error;
-    std::uint32_t error = rename_entry(beside, place, if_exists::fail);
+    const std::string temporary = std::string(name.substr(0, name.rfind('/') + 1)) + temporary_name();
+    const entry_name temporary_entry{target.folder(), temporary.c_str()};
+    if (const std::uint32_t error = make(temporary_entry)) return error;
+    std::uint32_t error = rename_entry(temporary_entry, place, if_exists::fail);
     replaced = error == already_exists && existing == if_exists::replace;
-    if (replaced) error = rename_entry(beside, place, if_exists::replace);
-    if (error != no_error) unlinkat(beside.folder, beside.name, 0);
+    if (replaced) error = rename_entry(temporary_entry, place, if_exists::replace);
+    if (error != no_error) unlinkat(temporary_entry.folder, temporary_entry.name, 0);
     return error;
 }
 
@@ -94,7 +94,7 @@ bool move_file(std::string_view from, std::string_view to, if_exists target) {
     if (renames_itself && last_name(old_entry.name) == last_name(new_entry.name)) return true;
     // Given two hard links of one file, the kernel would keep both and report success. A symbolic link that
     // replaced its own target would point to itself, and the file would be lost.
-    if (!renames_itself && target == if_exists::replace && lead_to_one_file(old_entry, new_entry))
+    if (!renames_itself && target == if_exists::replace && is_same_file(old_entry, new_entry))
         return report(sharing_violation);
     std::uint32_t error = rename_entry(old_entry, new_entry, target);
     if (error == not_same_device && !renames_itself && !is_directory(old_entry))

@@ -92,15 +92,15 @@ std::string drive_root(char drive, form wanted) {
 }
 
 // Returns why the text is not a valid path, or no_error.
-error_code fault_of(std::string_view path) {
+error_code validate(std::string_view path) {
     const bool has_network_root = path.size() > 1 && is_separator(path[0]) && is_separator(path[1]);
     if (path.empty() || has_network_root) return path_not_found;
     if (path.find('\0') != path.npos || !is_utf8(path)) return invalid_name;
     return is_too_long(path) ? name_too_long : no_error;
 }
 
-std::optional<std::string> write_out(std::string_view path, form wanted) {
-    if (const error_code fault = fault_of(path)) return fail_with(fault);
+std::optional<std::string> normalize(std::string_view path, form wanted) {
+    if (const error_code fault = validate(path)) return fail_with(fault);
     char drive = 0;
     if (path.size() > 1 && path[1] == ':') {
         drive = path[0] & ~0x20; // to upper case
@@ -158,11 +158,11 @@ std::optional<std::string> current_folder() {
 } // namespace
 
 std::optional<std::string> full_path(std::string_view path) {
-    return write_out(path, form::ours);
+    return normalize(path, form::ours);
 }
 
 std::optional<std::string> to_native_text(std::string_view path) {
-    return write_out(path, form::native);
+    return normalize(path, form::native);
 }
 
 std::optional<std::string> native_path(std::string_view path) {

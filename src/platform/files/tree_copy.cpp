@@ -71,15 +71,15 @@ bool copy_tree(std::string_view from, std::string_view to) {
     if (!target) return false;
     if (target->exists()) return report(already_exists);
     const std::string full = full_path(to).value();
-    const std::string spare = full.substr(0, full.rfind('\\') + 1) + spare_name();
-    const auto place = locate(spare);
+    const std::string temporary = full.substr(0, full.rfind('\\') + 1) + temporary_name();
+    const auto place = locate(temporary);
     if (!place) return false;
 
     std::uint32_t error =
         tree_copy().copy({source->folder(), source->name()}, {place->folder(), place->name()});
-    if (error == no_error && flush_volume(spare) && move_file(spare, to)) return true;
+    if (error == no_error && flush_volume(temporary) && move_file(temporary, to)) return true;
     if (error == no_error) error = last_error();
-    delete_tree(spare);
+    delete_tree(temporary);
     return report(error);
 }
 

@@ -16,7 +16,7 @@ std::string_view fat_name(std::uint64_t clusters) {
 }
 
 // Returns the file system's name as the system spells it, or else the Linux name.
-std::string spelled(const std::string& type, std::uint64_t blocks) {
+std::string file_system_name(const std::string& type, std::uint64_t blocks) {
     if (type == "vfat" || type == "msdos") return std::string(fat_name(blocks));
     if (type == "ntfs" || type == "ntfs3") return "NTFS";
     if (type == "hfs" || type == "hfsplus") return "HFS";
@@ -40,7 +40,7 @@ unique_descriptor open_nearest(const native_place& place, int access = O_PATH) {
     const int flags = access | O_NONBLOCK | O_CLOEXEC;
     unique_descriptor opened;
     if (place.exists()) opened = unique_descriptor(openat(place.folder(), place.name(), flags));
-    return opened ? std::move(opened) : place.open_above(access);
+    return opened ? std::move(opened) : place.open_parent(access);
 }
 
 } // namespace
@@ -58,7 +58,7 @@ std::optional<volume_info> get_volume_info(std::string_view path) {
     }
     const std::uint64_t block = volume.f_frsize ? volume.f_frsize : volume.f_bsize;
     volume_info info;
-    info.file_system = spelled(type_of_mount(status.stx_mnt_id), volume.f_blocks);
+    info.file_system = file_system_name(type_of_mount(status.stx_mnt_id), volume.f_blocks);
     info.serial_number = static_cast<std::uint32_t>(volume.f_fsid.__val[0] ^ volume.f_fsid.__val[1]);
     info.free_space = volume.f_bavail * block;
     info.total_space = volume.f_blocks * block;

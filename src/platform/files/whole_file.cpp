@@ -13,14 +13,14 @@ namespace platform {
 namespace {
 
 // Creates the spare file and claims it for writing alone. One that a crash left behind is deleted first.
-std::uint32_t claim_spare(entry_name spare, file_object& file) {
+std::uint32_t claim_spare(entry_name temporary, file_object& file) {
     const auto create = [&] {
         return unique_descriptor(
-            openat(spare.folder, spare.name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+            openat(temporary.folder, temporary.name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     };
     unique_descriptor made = create();
     if (!made && errno == EEXIST) {
-        const std::uint32_t error = unlink_entry(spare);
+        const std::uint32_t error = unlink_entry(temporary);
         if (error != no_error && error != file_not_found) return error;
         made = create();
     }
@@ -28,7 +28,7 @@ std::uint32_t claim_spare(entry_name spare, file_object& file) {
     const open_options alone{.access = access_read | access_write, .share = share_read};
     if (const std::uint32_t error = file.open(std::move(made), alone)) return error;
     // Until it was claimed, somebody else could take it for a leftover.
-    return leads_to(file.descriptor(), spare.folder, spare.name) ? no_error : sharing_violation;
+    return name_refers_to(file.descriptor(), temporary.folder, temporary.name) ? no_error : sharing_violation;
 }
 
 std::uint32_t write_and_flush(file_object& file, std::string_view content) {
@@ -40,15 +40,15 @@ std::uint32_t write_and_flush(file_object& file, std::string_view content) {
 // Writes a spare file and renames it to the place. It is claimed before it gets the name, so the name never
 // leads to an unclaimed file. Returns it open, or nothing with last_error() set.
 unique_handle put_in_place(const native_place& place, std::string_view content, if_exists existing) {
-    const std::string spare_name = spare_name_of(place.name());
-    const entry_name spare{place.folder(), spare_name.c_str()};
+    const std::string temporary_name = spare_name_of(place.name());
+    const entry_name temporary{place.folder(), temporary_name.c_str()};
     auto file = std::make_shared<file_object>();
-    if (!report(claim_spare(spare, *file))) return {};
+    if (!report(claim_spare(temporary, *file))) return {};
 
     std::uint32_t error = write_and_flush(*file, content);
-    if (error == no_error) error = rename_claimed(spare, {place.folder(), place.name()}, existing);
+    if (error == no_error) error = rename_claimed(temporary, {place.folder(), place.name()}, existing);
     if (error == no_error) return unique_handle(add_object(std::move(file)));
-    unlinkat(spare.folder, spare.name, 0);
+    unlinkat(temporary.folder, temporary.name, 0);
     set_last_error(error == already_exists ? file_exists : error);
     return {};
 }
@@ -95,8 +95,8 @@ bool delete_whole_file(std::string_view path) {
     const std::uint32_t error = unlink_entry({place->folder(), place->name()});
     if (error != no_error && error != file_not_found)
         return report(error); // its writer may be using the spare
-    const std::string spare_name = spare_name_of(place->name());
-    const std::uint32_t spare_error = unlink_entry({place->folder(), spare_name.c_str()});
+    const std::string temporary_name = spare_name_of(place->name());
+    const std::uint32_t spare_error = unlink_entry({place->folder(), temporary_name.c_str()});
     // One that is in use belongs to a writer that is just creating the file anew.
     const bool spare_is_gone =
         spare_error == file_not_found || spare_error == name_too_long || spare_error == sharing_violation;

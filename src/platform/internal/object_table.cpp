@@ -15,11 +15,11 @@ namespace {
 struct alignas(64) slot {
     std::mutex lock;
     std::int64_t id = 0; // the slot's index in the low bits, a generation count above them
-    std::shared_ptr<object> served;
+    std::shared_ptr<object> value;
 };
 
 constexpr int number_bits = 24;
-constexpr std::int64_t next_object = std::int64_t{1} << number_bits;
+constexpr std::int64_t generation_step = std::int64_t{1} << number_bits;
 
 // Slots never move. Each block is twice as long as the one before it.
 constexpr std::size_t first_block = 64;
@@ -37,7 +37,7 @@ slot_place place_of(std::size_t number) {
 }
 
 slot* slot_of(handle id) {
-    const slot_place place = place_of(static_cast<std::uint64_t>(id) % next_object);
+    const slot_place place = place_of(static_cast<std::uint64_t>(id) % generation_step);
     slot* const block = blocks[place.block].load(std::memory_order_acquire);
     return block ? block + place.offset : nullptr;
 }
@@ -86,8 +86,8 @@ free_slots& unused() {
 handle add_object(std::shared_ptr<object> made) {
     slot& home = *slot_of(handle(unused().take()));
     const std::scoped_lock hold(home.lock);
-    home.id += next_object;
-    home.served = std::move(made);
+    home.id += generation_step;
+    home.value = std::move(made);
     return handle(home.id);
 }
 
@@ -95,20 +95,20 @@ std::shared_ptr<object> find_object(handle id) {
     slot* const home = slot_of(id);
     if (!home) return nullptr;
     const std::scoped_lock hold(home->lock);
-    return handle(home->id) == id ? home->served : nullptr;
+    return handle(home->id) == id ? home->value : nullptr;
 }
 
 bool close(handle id) {
     std::shared_ptr<object> closed;
     if (slot* const home = slot_of(id)) {
         const std::scoped_lock hold(home->lock);
-        if (handle(home->id) == id) closed = std::move(home->served);
+        if (handle(home->id) == id) closed = std::move(home->value);
     }
     if (!closed) {
         set_last_error(invalid_handle);
         return false;
     }
-    unused().release(static_cast<std::size_t>(id) % next_object);
+    unused().release(static_cast<std::size_t>(id) % generation_step);
     closed->on_close();
     return true;
 }

@@ -13,7 +13,7 @@ namespace {
 
 using resolve_function = std::function<std::vector<std::string>(const std::string&)>;
 
-std::vector<std::string> ask_system(const std::string& host) {
+std::vector<std::string> resolve_with_system(const std::string& host) {
     addrinfo wanted{};
     wanted.ai_family = AF_INET;
     wanted.ai_socktype = SOCK_STREAM; // otherwise each address is returned once per socket type
@@ -37,7 +37,7 @@ resolve_function replacement;
 
 resolve_function current_resolve_function() {
     const std::scoped_lock hold(replacement_lock);
-    return replacement ? replacement : ask_system;
+    return replacement ? replacement : resolve_with_system;
 }
 
 } // namespace

@@ -28,7 +28,7 @@ using hardware_address = std::array<std::uint8_t, 6>;
 
 // Returns the adapter's permanent MAC address, or `shown` if it has none. Wireless adapters often use a
 // random one.
-hardware_address built_in_address(const std::string& name, const hardware_address& shown) {
+hardware_address permanent_address(const std::string& name, const hardware_address& shown) {
     alignas(ethtool_perm_addr) std::array<char, sizeof(ethtool_perm_addr) + sizeof(hardware_address)>
         buffer{};
     auto* const answer = reinterpret_cast<ethtool_perm_addr*>(buffer.data());
@@ -39,9 +39,9 @@ hardware_address built_in_address(const std::string& name, const hardware_addres
     call.ifr_data = buffer.data();
     const unique_descriptor any_socket(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     if (ioctl(any_socket.get(), SIOCETHTOOL, &call) != 0) return shown;
-    hardware_address built_in;
-    std::memcpy(built_in.data(), answer->data, built_in.size());
-    return built_in != hardware_address{} ? built_in : shown;
+    hardware_address permanent;
+    std::memcpy(permanent.data(), answer->data, permanent.size());
+    return permanent != hardware_address{} ? permanent : shown;
 }
 
 std::string describe(const std::string& name) {
@@ -131,7 +131,7 @@ std::vector<network_adapter> network_adapters() {
     for (auto& [name, adapter] : by_name) {
         adapter.name = name;
         adapter.description = describe(name);
-        adapter.address = built_in_address(name, adapter.address);
+        adapter.address = permanent_address(name, adapter.address);
         adapters.push_back(std::move(adapter));
     }
     return adapters;

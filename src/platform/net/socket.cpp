@@ -14,13 +14,13 @@ namespace {
 // The number of SYN retransmissions; the kernel then gives up after 15 to 20 seconds.
 constexpr int connect_retries = 3;
 
-unique_handle make(int type, int protocol, socket_object::state at_first) {
+unique_handle make(int type, int protocol, socket_object::state initial_state) {
     unique_descriptor made(::socket(AF_INET, type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol));
     const int error = !made                 ? errno
                       : type == SOCK_STREAM ? set_option(made.get(), IPPROTO_TCP, TCP_SYNCNT, connect_retries)
                       : type == SOCK_DGRAM  ? set_option(made.get(), SOL_SOCKET, SO_BROADCAST, 1)
                                             : 0;
-    if (!error) return socket_object::open(std::move(made), at_first);
+    if (!error) return socket_object::open(std::move(made), initial_state);
     set_last_error(socket_error(error));
     return {};
 }
@@ -31,12 +31,12 @@ bool with_descriptor(handle socket, Call&& call) {
     return found && found->with_descriptor(call);
 }
 
-template <auto Ask>
-std::optional<endpoint> ask_endpoint(handle socket) {
+template <auto Query>
+std::optional<endpoint> query_endpoint(handle socket) {
     sockaddr_in address{};
     socklen_t length = sizeof address;
     const bool known = with_descriptor(socket, [&](int descriptor) {
-        return Ask(descriptor, reinterpret_cast<sockaddr*>(&address), &length) == 0 ? 0 : errno;
+        return Query(descriptor, reinterpret_cast<sockaddr*>(&address), &length) == 0 ? 0 : errno;
     });
     if (!known) return std::nullopt;
     return from_system(address);
@@ -72,11 +72,11 @@ bool connect(handle socket, endpoint peer) {
 }
 
 std::optional<endpoint> local_endpoint(handle socket) {
-    return ask_endpoint<::getsockname>(socket);
+    return query_endpoint<::getsockname>(socket);
 }
 
 std::optional<endpoint> peer_endpoint(handle socket) {
-    return ask_endpoint<::getpeername>(socket);
+    return query_endpoint<::getpeername>(socket);
 }
 
 bool set_receive_buffer(handle socket, std::uint32_t bytes) {

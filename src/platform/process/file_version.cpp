@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::string_view note_owner{"Norvek", 7}; // a note's name includes its NUL
 constexpr std::uint32_t version_note = 1;
-constexpr std::size_t longest_notes = 4096;
+constexpr std::size_t max_notes_size = 4096;
 
 template <class T>
 bool read_at(const unique_descriptor& file, std::uint64_t position, T& out) {
@@ -50,7 +50,7 @@ std::optional<file_version> find_version(const unique_descriptor& file) {
     for (std::size_t i = 0; i < head.e_phnum && read_at(file, head.e_phoff + i * sizeof segment, segment);
          ++i) {
         if (segment.p_type != PT_NOTE) continue;
-        std::array<char, longest_notes> notes;
+        std::array<char, max_notes_size> notes;
         const ssize_t length = pread(file.get(), notes.data(), std::min(notes.size(), segment.p_filesz),
                                      static_cast<off_t>(segment.p_offset));
         if (length <= 0) continue;

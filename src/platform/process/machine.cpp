@@ -65,11 +65,11 @@ screen_size primary_screen() {
 
 std::uint16_t language_id() {
     const std::string_view locale = message_locale();
-    const std::string_view kin = locale.substr(0, locale.find_first_of("_.@"));
+    const std::string_view language_code = locale.substr(0, locale.find_first_of("_.@"));
     for (const language& known : languages)
         if (known.locale == locale.substr(0, 5)) return known.id;
     for (const language& known : languages)
-        if (known.locale.substr(0, 2) == kin) return known.id;
+        if (known.locale.substr(0, 2) == language_code) return known.id;
     return languages[0].id;
 }
 

@@ -84,7 +84,7 @@ std::size_t one_utf8_character(std::string_view text) {
 }
 
 // Flushes and returns the output that the converter buffered in case the next character combined with it.
-std::string take_rest(iconv_t converter) {
+std::string flush_converter(iconv_t converter) {
     char buffer[16];
     char* out = buffer;
     std::size_t room = sizeof buffer;
@@ -112,10 +112,10 @@ std::optional<std::string> convert(const char* to, const char* from, std::string
         result.append(buffer, out);
         text.remove_prefix(text.size() - left);
         if (complete || reason == E2BIG) continue;
-        result += take_rest(converter.get()).append(replacement);
+        result += flush_converter(converter.get()).append(replacement);
         text.remove_prefix(reason == EINVAL ? text.size() : length(text)); // EINVAL: truncated input
     }
-    return result += take_rest(converter.get());
+    return result += flush_converter(converter.get());
 }
 
 template <class Unit>

@@ -14,7 +14,7 @@ namespace plugin_support {
 namespace {
 
 // Returns the low 32 bits of the integer part, or 0 if the value is not a number.
-std::uint32_t whole(double value) {
+std::uint32_t to_uint32(double value) {
     constexpr double turn = 4294967296.0;
     if (!std::isfinite(value)) return 0;
     return static_cast<std::uint32_t>(static_cast<std::int64_t>(std::fmod(std::trunc(value), turn)));
@@ -31,7 +31,8 @@ constexpr function functions[] = {
     {"sub", [](double a, double b) -> result { return a - b; }},
     {"mul", [](double a, double b) -> result { return a * b; }},
     {"div", [](double a, double b) -> result { return std::trunc(b) == 0 ? result() : a / b; }},
-    {"mod", [](double a, double b) -> result { return whole(b) == 0 ? result() : whole(a) % whole(b); }},
+    {"mod",
+     [](double a, double b) -> result { return to_uint32(b) == 0 ? result() : to_uint32(a) % to_uint32(b); }},
     {"max", [](double a, double b) -> result { return std::max(a, b); }},
     {"min", [](double a, double b) -> result { return std::min(a, b); }},
     {"and", [](double a, double b) -> result { return a > 0 && b > 0; }},

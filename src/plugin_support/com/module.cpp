@@ -22,7 +22,7 @@ bool read_word(const void* from, T& out) {
 }
 
 // Returns a method's address from the object's vtable, or null if that cannot be read.
-const void* method_of(const IUnknown* object, std::size_t index) {
+const void* method_address(const IUnknown* object, std::size_t index) {
     const void* const* table = nullptr;
     const void* code = nullptr;
     return read_word(object, table) && read_word(table + index, code) ? code : nullptr;
@@ -49,12 +49,12 @@ std::string module_file_name(const void* code) {
 }
 
 std::string get_interface_module_name(const IUnknown* object) {
-    return module_file_name(method_of(object, 0));
+    return module_file_name(method_address(object, 0));
 }
 
 std::string describe_interface_method(const IUnknown* object, std::size_t index) {
     std::array<char, 260> text;
-    const void* const code = method_of(object, index);
+    const void* const code = method_address(object, index);
     const auto home = platform::find_code_home(code);
     if (!home || home->path.empty()) {
         std::snprintf(text.data(), text.size(), "Bad IUnknown:0x%08zX",

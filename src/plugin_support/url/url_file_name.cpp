@@ -21,7 +21,7 @@ bool is_forbidden(char c) {
 }
 
 // Returns the URL decoded and in UTF-8, whatever the server's encoding: file names must be UTF-8.
-std::string readable(std::string_view url) {
+std::string decode_to_utf8(std::string_view url) {
     std::string text = url_normalize_path(url);
     trim_right_blanks(text);
     return platform::to_utf8(platform::to_utf16(to_utf8(text)));
@@ -54,7 +54,7 @@ std::string_view find_name_with(std::string_view ext, std::string_view segment) 
 } // namespace
 
 std::string get_file_name_from_url(std::string_view url) {
-    const std::string text = readable(url);
+    const std::string text = decode_to_utf8(url);
     const std::string_view segment = last_segment(text);
     const auto begin = std::ranges::find_if_not(segment, is_forbidden);
     const std::string name(begin, std::find_if(begin, segment.end(), is_forbidden));

@@ -34,16 +34,16 @@ address machine_address() {
 // Returns the installation's code, chosen at random at the first start and saved in a file. If it cannot be
 // saved, returns a fixed code that all installations share.
 std::string install_id() {
-    constexpr std::string_view section = "setupparams", key = "productid", not_drawn = "KLM";
+    constexpr std::string_view section = "setupparams", key = "productid", fallback_id = "KLM";
     const std::string file = plugin_support::get_profile_dir(true) + "stid.ini";
     const std::string kept = platform::read_profile(file, section, key).value_or("");
-    if (!kept.empty() && kept != not_drawn) return kept;
+    if (!kept.empty() && kept != fallback_id) return kept;
 
     std::random_device random;
-    std::string drawn;
-    do drawn = base36(random());
-    while (drawn == not_drawn);
-    return platform::write_profile(file, section, key, drawn) ? drawn : std::string(not_drawn);
+    std::string generated;
+    do generated = base36(random());
+    while (generated == fallback_id);
+    return platform::write_profile(file, section, key, generated) ? generated : std::string(fallback_id);
 }
 
 } // namespace

@@ -57,7 +57,7 @@ int deflateUncompress(const void* data, std::size_t length, std::string& out) {
         stream.avail_out = piece.size();
         const int result = inflate(&stream, Z_NO_FLUSH);
         const std::size_t inflated = piece.size() - stream.avail_out;
-        if (inflated > longest_inflated - out.size()) return Z_MEM_ERROR;
+        if (inflated > max_inflated_size - out.size()) return Z_MEM_ERROR;
         out.append(piece.data(), inflated);
         switch (result) {
         case Z_OK: break;

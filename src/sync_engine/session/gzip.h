@@ -6,7 +6,7 @@
 namespace halvesta {
 
 // The limit on inflated data. No legitimate body comes near it, but a small one can inflate to any size.
-inline constexpr std::size_t longest_inflated = 256 << 20;
+inline constexpr std::size_t max_inflated_size = 256 << 20;
 
 // Compresses into one gzip member. Returns 0, or 1 on failure.
 int deflateCompress(const void* data, std::size_t length, std::string& out);

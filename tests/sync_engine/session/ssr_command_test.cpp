@@ -182,7 +182,7 @@ TEST(gzip, stops_at_the_longest_body) {
     member = deflate_zeros();
     const std::string again = deflate_zeros(); // stands by itself after a full flush
     deflateEnd(&stream);
-    for (std::size_t size = 0; size < longest_inflated; size += zeros.size()) member += again;
+    for (std::size_t size = 0; size < max_inflated_size; size += zeros.size()) member += again;
     EXPECT_EQ(deflateUncompress(member.data(), member.size(), inflated), Z_MEM_ERROR);
 }
 

@@ -62,7 +62,7 @@ std::uint32_t fill_copy(file_object& source, const struct stat& status, file_obj
 
 } // namespace
 
-std::string spare_name() {
+std::string temporary_name() {
     // Start at a random number: a killed process, or one on another machine, may have had our process id.
     static std::atomic<unsigned> count = std::random_device()();
     return "~norvek" + std::to_string(getpid()) + "-" + std::to_string(++count) + ".tmp";

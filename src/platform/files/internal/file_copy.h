@@ -16,7 +16,7 @@ enum class purpose {
 
 // Returns a new temporary name for an incomplete copy. Such names are never synced, so a partial file is not
 // mistaken for the user's, even after a crash.
-std::string spare_name();
+std::string temporary_name();
 
 // Creates a complete copy under an unused name, or leaves nothing. Returns 0 or an error code.
 std::uint32_t make_copy(file_object& source, entry_name target, purpose why,

@@ -20,7 +20,7 @@ inline file_id id_of(const struct stat& status) {
 }
 
 // Returns true if the name, given as for openat, currently refers to the open file.
-inline bool leads_to(int file, int folder, const char* name, int flags = 0) {
+inline bool name_refers_to(int file, int folder, const char* name, int flags = 0) {
     struct stat opened, named;
     return fstat(file, &opened) == 0 && fstatat(folder, name, &named, flags) == 0 &&
            id_of(opened) == id_of(named);

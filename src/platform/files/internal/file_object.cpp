@@ -41,13 +41,13 @@ unique_descriptor open_direct(int file, std::uint32_t access) {
 void delete_by_descriptor(int file) {
     std::error_code gone;
     const auto name = std::filesystem::read_symlink(link_to(file), gone);
-    if (!gone && leads_to(file, AT_FDCWD, name.c_str(), AT_SYMLINK_NOFOLLOW)) unlink(name.c_str());
+    if (!gone && name_refers_to(file, AT_FDCWD, name.c_str(), AT_SYMLINK_NOFOLLOW)) unlink(name.c_str());
 }
 
 // The buffers of one preadv or pwritev call.
-using call_parts = std::array<iovec, IOV_MAX>;
+using iovec_array = std::array<iovec, IOV_MAX>;
 
-int fill(call_parts& parts, const page_list& memory, std::size_t offset) {
+int fill(iovec_array& parts, const page_list& memory, std::size_t offset) {
     std::size_t page = offset / memory.page_size;
     std::size_t skipped = offset % memory.page_size;
     const std::size_t count = std::min(parts.size(), memory.pages.size() - page);
@@ -59,7 +59,7 @@ int fill(call_parts& parts, const page_list& memory, std::size_t offset) {
 // Calls `move_some` until the whole page list is transferred, or a call fails or transfers nothing.
 template <class Move>
 transfer_result move_all(std::uint64_t position, const page_list& memory, Move move_some) {
-    call_parts parts;
+    iovec_array parts;
     std::size_t moved = 0;
     while (moved < memory.size()) {
         const int count = fill(parts, memory, moved);

@@ -36,7 +36,7 @@ unique_descriptor open_regular(const std::string& name, int flags) {
 
 // Opens and locks the temporary file; the lock serializes writers. The previous holder has renamed the file
 // away, unless it was killed and left it behind.
-unique_descriptor lock_spare(const std::string& name) {
+unique_descriptor lock_temporary(const std::string& name) {
     const auto open_with = [&](int flags) { return open_regular(name, flags | O_NOFOLLOW); };
     for (int tries = 1000;; --tries) {
         unique_descriptor file = open_with(O_RDWR | O_CREAT);
@@ -50,13 +50,13 @@ unique_descriptor lock_spare(const std::string& name) {
         if (!file) return file;
         while (flock(file.get(), LOCK_EX) != 0)
             if (errno != EINTR) return {};
-        if (!leads_to(file.get(), AT_FDCWD, name.c_str(), AT_SYMLINK_NOFOLLOW)) continue;
+        if (!name_refers_to(file.get(), AT_FDCWD, name.c_str(), AT_SYMLINK_NOFOLLOW)) continue;
         if (!is_read_only) return file;
         if (unlink(name.c_str()) != 0) return {}; // left by a killed writer
     }
 }
 
-bool take_after(const std::string& old_name, int file) {
+bool copy_owner_and_mode(const std::string& old_name, int file) {
     struct stat old;
     if (stat(old_name.c_str(), &old) != 0) return errno == ENOENT;
     return require_regular(old) && (fchown(file, old.st_uid, old.st_gid) == 0 || errno == EPERM) &&
@@ -84,12 +84,12 @@ std::string spare_name_of(std::string_view native_name) {
 
 file_replacement::file_replacement(const std::string& native_name) {
     name_ = follow_links(native_name);
-    beside_name_ = spare_name_of(name_);
-    beside_ = lock_spare(beside_name_);
+    temporary_name_ = spare_name_of(name_);
+    temporary_ = lock_temporary(temporary_name_);
 }
 
 file_replacement::~file_replacement() {
-    if (beside_ && !finished_) unlink(beside_name_.c_str());
+    if (temporary_ && !finished_) unlink(temporary_name_.c_str());
 }
 
 std::optional<std::string> file_replacement::read_old() const {
@@ -97,8 +97,9 @@ std::optional<std::string> file_replacement::read_old() const {
 }
 
 bool file_replacement::finish(std::string_view content) {
-    finished_ = beside_ && write_whole(beside_.get(), content) && take_after(name_, beside_.get()) &&
-                rename(beside_name_.c_str(), name_.c_str()) == 0;
+    finished_ = temporary_ && write_whole(temporary_.get(), content) &&
+                copy_owner_and_mode(name_, temporary_.get()) &&
+                rename(temporary_name_.c_str(), name_.c_str()) == 0;
     return finished_;
 }
 

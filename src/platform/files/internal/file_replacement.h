@@ -21,7 +21,7 @@ public:
     file_replacement(const file_replacement&) = delete;
     file_replacement& operator=(const file_replacement&) = delete;
     ~file_replacement();
-    explicit operator bool() const { return static_cast<bool>(beside_); }
+    explicit operator bool() const { return static_cast<bool>(temporary_); }
 
     // Returns the current content, or nullopt with errno set if it cannot be read.
     std::optional<std::string> read_old() const;
@@ -32,8 +32,8 @@ public:
 
 private:
     std::string name_; // with symbolic links resolved
-    std::string beside_name_;
-    unique_descriptor beside_;
+    std::string temporary_name_;
+    unique_descriptor temporary_;
     bool finished_ = false;
 };
 

@@ -17,7 +17,7 @@
 namespace platform {
 namespace {
 
-struct hash_of_any_case {
+struct case_insensitive_hash {
     using is_transparent = void;
     std::size_t operator()(std::string_view name) const {
         std::size_t hash = 14695981039346656037u; // FNV-1a
@@ -26,7 +26,7 @@ struct hash_of_any_case {
     }
 };
 
-struct equal_in_any_case {
+struct case_insensitive_equal {
     using is_transparent = void;
     bool operator()(std::string_view a, std::string_view b) const { return equal_ignoring_case(a, b); }
 };
@@ -44,14 +44,14 @@ public:
     void remove(std::string_view name) {
         if (const auto found = find(name); found != names_.end()) names_.erase(found);
     }
-    std::optional<std::string> first_like(std::string_view name) const {
+    std::optional<std::string> first_match(std::string_view name) const {
         const auto [begin, end] = names_.equal_range(name);
         const auto first = std::min_element(begin, end, comes_before);
         return first == end ? std::nullopt : std::optional(*first);
     }
 
 private:
-    using names = std::unordered_multiset<std::string, hash_of_any_case, equal_in_any_case>;
+    using names = std::unordered_multiset<std::string, case_insensitive_hash, case_insensitive_equal>;
 
     names::const_iterator find(std::string_view name) const {
         const auto [begin, end] = names_.equal_range(name);
@@ -86,14 +86,14 @@ bool entry_exists(int folder, const std::string& name) {
 // A cache of the names in the most recently used folders. inotify queues each change before the call that
 // made it returns, and the queue is drained before every look-up. So a result is never stale, and a folder
 // that files are being added to is not reread for each of them.
-class folder_memory {
+class folder_cache {
 public:
     std::optional<std::string> find(int folder, const std::string& path, std::string_view name) {
         const std::lock_guard guard(lock_);
         read_changes();
         const int id = watch(folder == AT_FDCWD ? path : proc_path(folder) + '/' + path);
         if (const auto known = folders_.find(id); known != folders_.end()) {
-            auto remembered = known->second.names.first_like(name);
+            auto remembered = known->second.names.first_match(name);
             if (!known->second.renaming && (!remembered || entry_exists(folder, path + *remembered))) {
                 known->second.last_use = ++uses_;
                 errno = ENOENT;
@@ -108,7 +108,7 @@ public:
         // An unreadable folder counts as having no match. One that existed a moment ago has been renamed or
         // deleted.
         const int reason = complete || errno == EACCES ? ENOENT : errno == ENOENT ? EAGAIN : errno;
-        auto found = names.first_like(name);
+        auto found = names.first_match(name);
         // The path may refer to another folder since the watch was set.
         if (complete && id >= 0 && reports_all_changes(opened.get()) &&
             watch(proc_path(opened.get())) == id) {
@@ -124,7 +124,7 @@ public:
 private:
     static constexpr std::size_t max_folders = 128;
 
-    struct folder_in_use {
+    struct cached_folder {
         name_set names;
         std::uint64_t last_use;
         std::uint32_t renaming = 0; // the cookie of a rename whose new name has not been reported yet
@@ -152,14 +152,14 @@ private:
     }
 
     void apply(const inotify_event& event) {
-        if (event.mask & IN_Q_OVERFLOW) return forget_all();
+        if (event.mask & IN_Q_OVERFLOW) return clear();
         const auto folder = folders_.find(event.wd);
         if (folder == folders_.end()) return;
         if (event.mask & IN_IGNORED) {
             folders_.erase(folder);
             return;
         }
-        folder_in_use& known = folder->second;
+        cached_folder& known = folder->second;
         if (event.mask & (IN_CREATE | IN_MOVED_TO))
             known.names.add(event.name);
         else
@@ -178,14 +178,14 @@ private:
         folders_.erase(oldest);
     }
 
-    void forget_all() {
+    void clear() {
         for (const auto& [id, folder] : folders_) inotify_rm_watch(changes_.get(), id);
         folders_.clear();
     }
 
     std::mutex lock_;
     unique_descriptor changes_{inotify_init1(IN_NONBLOCK | IN_CLOEXEC)};
-    std::unordered_map<int, folder_in_use> folders_; // by watch descriptor
+    std::unordered_map<int, cached_folder> folders_; // by watch descriptor
     std::uint64_t uses_ = 0;
 };
 
@@ -196,9 +196,9 @@ bool comes_before(std::string_view a, std::string_view b) {
     return order != 0 ? order < 0 : a < b;
 }
 
-std::optional<std::string> find_in_any_case(int folder, const std::string& path, std::string_view name) {
+std::optional<std::string> find_ignoring_case(int folder, const std::string& path, std::string_view name) {
     // Never destroyed: threads may still run while the process exits.
-    static folder_memory& memory = *new folder_memory;
+    static folder_cache& memory = *new folder_cache;
     return memory.find(folder, path, name);
 }
 

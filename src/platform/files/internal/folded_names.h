@@ -14,6 +14,6 @@ bool comes_before(std::string_view a, std::string_view b);
 // Returns the first name in a folder that equals `name` ignoring case. The folder is given as for openat; an
 // empty path means the descriptor itself. Returns nullopt with errno set if there is no match (ENOENT), if
 // the folder was just renamed or deleted (EAGAIN), or on another error.
-std::optional<std::string> find_in_any_case(int folder, const std::string& path, std::string_view name);
+std::optional<std::string> find_ignoring_case(int folder, const std::string& path, std::string_view name);
 
 } // namespace platform

@@ -55,7 +55,7 @@ std::uint32_t rename_claimed(entry_name from, entry_name to, if_exists existing)
 }
 
 std::uint32_t flush_name(const native_place& place) {
-    const unique_descriptor folder = place.open_above(O_RDONLY);
+    const unique_descriptor folder = place.open_parent(O_RDONLY);
     if (!folder) return file_error(errno);
     // Some file systems cannot flush folders.
     return fsync(folder.get()) == 0 || errno == EINVAL ? no_error : file_error(errno);

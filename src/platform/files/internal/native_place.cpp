@@ -20,7 +20,7 @@ bool read_status(int folder, const std::string& name, struct ::statx& status) {
 
 // Returns true if the first `length` bytes of the path name something that exists. Any error but ENOENT
 // counts as existing: the later call will report it.
-bool begins_with_existing(int folder, std::string& path, std::size_t length) {
+bool prefix_exists(int folder, std::string& path, std::size_t length) {
     if (length == 0) return true;
     const char behind = std::exchange(path[length], '\0');
     const bool exists = faccessat(folder, path.c_str(), F_OK, 0) == 0 || errno != ENOENT;
@@ -29,33 +29,33 @@ bool begins_with_existing(int folder, std::string& path, std::size_t length) {
 }
 
 // Returns false with the errno for a missing parent folder, as opposed to a missing file.
-bool fail_without_folder() {
+bool fail_with_missing_parent() {
     errno = ENOTDIR;
     return false;
 }
 
 // Corrects the case of a path's components to their spelling on the disk. The last component need not exist.
 // Returns false with errno set if a parent folder is missing or a look-up fails.
-bool respell(int folder, std::string& path) {
+bool correct_case(int folder, std::string& path) {
     // Find the longest prefix that exists.
     std::size_t end = path.size();
     do {
         const std::size_t before = path.rfind('/', end - 1);
         end = before == path.npos ? 0 : before;
-    } while (!begins_with_existing(folder, path, end));
+    } while (!prefix_exists(folder, path, end));
 
     // Resolve the rest one component at a time. The first is known to be missing as written.
     for (bool missing = true; end < path.size(); missing = false) {
         const std::size_t begin = path[end] == '/' ? end + 1 : end;
         const std::size_t next = std::min(path.find('/', begin), path.size());
-        if (missing || !begins_with_existing(folder, path, next)) {
+        if (missing || !prefix_exists(folder, path, next)) {
             const std::string_view name = std::string_view(path).substr(begin, next - begin);
-            const auto spelled = find_in_any_case(folder, path.substr(0, begin), name);
+            const auto spelled = find_ignoring_case(folder, path.substr(0, begin), name);
             if (!spelled && errno != ENOENT) return false;
-            if (!spelled) return next == path.size() || fail_without_folder();
+            if (!spelled) return next == path.size() || fail_with_missing_parent();
             path.replace(begin, name.size(), *spelled); // the same length: only A to Z differ
-            if (next < path.size() && !begins_with_existing(folder, path, next))
-                return fail_without_folder(); // a dangling link
+            if (next < path.size() && !prefix_exists(folder, path, next))
+                return fail_with_missing_parent(); // a dangling link
         }
         end = next;
     }
@@ -72,11 +72,11 @@ bool enter(unique_descriptor& folder, std::string& path) {
     };
     unique_descriptor entered = open_first();
     if (!entered && errno == ENOENT) {
-        if (!respell(from, first)) return fail_with_file_error();
+        if (!correct_case(from, first)) return fail_with_file_error();
         entered = open_first();
     }
     if (!entered) {
-        if (errno == ENOENT) fail_without_folder();
+        if (errno == ENOENT) fail_with_missing_parent();
         return fail_with_file_error();
     }
     folder = std::move(entered);
@@ -98,7 +98,7 @@ bool native_place::is_same_entry(const native_place& other) const {
     return has_one_name || name_ == other.name_;
 }
 
-unique_descriptor native_place::open_above(int flags) const {
+unique_descriptor native_place::open_parent(int flags) const {
     const std::string above = name_.substr(0, name_.rfind('/') + 1);
     return unique_descriptor(openat(folder(), above.empty() ? "." : above.c_str(), flags | O_CLOEXEC));
 }
@@ -120,7 +120,7 @@ std::optional<native_place> locate(std::string_view path) {
         // attempts agree on the same path, or the first attempt agrees with the path as written.
         for (int tries = 0; tries < 8; ++tries) {
             before = std::exchange(place.name_, written);
-            has_folder = respell(place.folder(), place.name_);
+            has_folder = correct_case(place.folder(), place.name_);
             place.exists_ = has_folder && read_status(place.folder(), place.name_, place.status_);
             if (place.exists_ || (errno != EAGAIN && place.name_ == before)) break;
         }

@@ -36,7 +36,7 @@ public:
     bool is_same_entry(const native_place& other) const;
 
     // Opens the parent folder. Returns an empty descriptor with errno set on failure.
-    unique_descriptor open_above(int flags = O_PATH) const;
+    unique_descriptor open_parent(int flags = O_PATH) const;
 
 private:
     friend std::optional<native_place> locate(std::string_view path);

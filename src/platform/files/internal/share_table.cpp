@@ -84,7 +84,7 @@ public:
             if (!opened) return no_error; // an unreadable file may still be deleted
             if (!lock_for_change(opened.get())) return sharing_violation;
             files_.push_back({id_of(file), std::move(opened)});
-            if (leads_to(files_.back().descriptor.get(), entry.folder, entry.name, AT_SYMLINK_NOFOLLOW))
+            if (name_refers_to(files_.back().descriptor.get(), entry.folder, entry.name, AT_SYMLINK_NOFOLLOW))
                 return no_error;
         }
         return sharing_violation; // without a lock, it could be a file that is being written

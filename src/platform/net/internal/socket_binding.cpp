@@ -111,7 +111,7 @@ activity_report socket_binding::report() {
     return {std::exchange(happened_, 0), std::exchange(error_, 0)};
 }
 
-void socket_binding::dissolve(int descriptor) {
+void socket_binding::unbind(int descriptor) {
     bind(descriptor, handle::none, handle::none, 0, 0);
 }
 

@@ -17,7 +17,7 @@ public:
     // occurred, and returns those activities.
     unsigned probe(int descriptor, handle socket);
     activity_report report();
-    void dissolve(int descriptor);
+    void unbind(int descriptor);
 
     // Discards the state of an earlier connect.
     void forget_connect();

@@ -8,8 +8,8 @@
 
 namespace platform {
 
-unique_handle socket_object::open(unique_descriptor descriptor, state at_first) {
-    const auto made = std::make_shared<socket_object>(std::move(descriptor), at_first);
+unique_handle socket_object::open(unique_descriptor descriptor, state initial_state) {
+    const auto made = std::make_shared<socket_object>(std::move(descriptor), initial_state);
     const std::scoped_lock hold(made->lock_);
     made->id_ = add_object(made);
     return unique_handle(made->id_);
@@ -39,7 +39,7 @@ void socket_object::on_activity() {
 void socket_object::on_close() {
     const std::scoped_lock hold(lock_);
     transfers_.close(descriptor_.get());
-    binding_.dissolve(descriptor_.get());
+    binding_.unbind(descriptor_.get());
     descriptor_ = {};
 }
 

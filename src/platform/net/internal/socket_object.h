@@ -16,9 +16,9 @@ class socket_object final : public object {
 public:
     enum class state { datagrams, unconnected, connecting, failed, connected, listening };
 
-    socket_object(unique_descriptor descriptor, state at_first)
-        : descriptor_(std::move(descriptor)), state_(at_first) {}
-    static unique_handle open(unique_descriptor descriptor, state at_first);
+    socket_object(unique_descriptor descriptor, state initial_state)
+        : descriptor_(std::move(descriptor)), state_(initial_state) {}
+    static unique_handle open(unique_descriptor descriptor, state initial_state);
 
     bool start(const std::shared_ptr<queue_core>& queue, io_request& request);
     void cancel();

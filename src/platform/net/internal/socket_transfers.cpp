@@ -12,10 +12,10 @@ namespace platform {
 namespace {
 
 // After these events, no further one announces that the socket is readable.
-constexpr std::uint32_t lasting = EPOLLRDHUP | EPOLLHUP | EPOLLERR | EPOLLPRI;
+constexpr std::uint32_t final_events = EPOLLRDHUP | EPOLLHUP | EPOLLERR | EPOLLPRI;
 
 // Consecutive receives keep their buffer in the CPU cache; after this many, other sockets get a turn.
-constexpr unsigned longest_row = 32;
+constexpr unsigned max_consecutive_receives = 32;
 
 } // namespace
 
@@ -29,10 +29,10 @@ bool socket_transfers::start(int descriptor, handle socket, const std::shared_pt
 }
 
 void socket_transfers::on_ready(int descriptor, handle socket, std::uint32_t events) {
-    if (events & lasting) stays_readable_ = true;
-    if (events & (EPOLLIN | lasting)) {
+    if (events & final_events) stays_readable_ = true;
+    if (events & (EPOLLIN | final_events)) {
         in_.ready = true;
-        received_in_a_row_ = 0;
+        consecutive_receives_ = 0;
         serve(descriptor, socket, in_);
     }
     if (events & (EPOLLOUT | EPOLLHUP | EPOLLERR)) {
@@ -84,7 +84,8 @@ bool socket_transfers::attempt(int descriptor, direction& side, io_request& requ
     if (request.kind_ == io_request::kind::receive && request.bytes > 0 && request.bytes < request.size_)
         side.ready = stays_readable_;
     // Watching the socket again reports it at once, but behind the sockets that are already ready.
-    if (&side == &in_ && ++received_in_a_row_ == longest_row) side.ready = side.watched = false;
+    if (&side == &in_ && ++consecutive_receives_ == max_consecutive_receives)
+        side.ready = side.watched = false;
     return true;
 }
 

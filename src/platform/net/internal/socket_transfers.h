@@ -38,8 +38,8 @@ private:
     direction in_;
     direction out_;
     std::uint32_t watched_events_ = 0;
-    unsigned received_in_a_row_ = 0; // since the last event
-    bool stays_readable_ = false;    // end of stream or an error, which no further event will announce
+    unsigned consecutive_receives_ = 0; // since the last event
+    bool stays_readable_ = false;       // end of stream or an error, which no further event will announce
 };
 
 } // namespace platform

@@ -43,7 +43,7 @@ private:
     void serve_next_socket();
 
     finished_requests finished_;
-    unsigned taken_in_a_row_ = 0;
+    unsigned consecutive_packets_ = 0;
     const unique_descriptor poll_;
     const unique_descriptor wake_; // written when a completion arrives while the consumer sleeps
     // Sockets are served one after the other, each for a while, so that a socket's next request finds its

@@ -55,14 +55,14 @@ public:
 
     // The remaining methods are for the consumer only.
     io_request* pop() {
-        if (!oldest_ && newest_.load(std::memory_order_relaxed)) take_over();
+        if (!oldest_ && newest_.load(std::memory_order_relaxed)) fetch_pushed();
         io_request* const popped = oldest_;
         if (popped) oldest_ = popped->next_;
         return popped;
     }
 
     // Marks the consumer as sleeping. Returns false instead if the queue is not empty.
-    bool fall_asleep() {
+    bool try_mark_asleep() {
         io_request* none = nullptr;
         return !oldest_ && newest_.compare_exchange_strong(none, &asleep_, std::memory_order_relaxed);
     }
@@ -74,7 +74,7 @@ public:
 
 private:
     // Fetches the producers' newest-first list and reverses it.
-    void take_over() {
+    void fetch_pushed() {
         io_request* next = newest_.exchange(nullptr, std::memory_order_acquire);
         while (next) {
             io_request* const older = next->next_;
