@@ -12,8 +12,8 @@
 namespace platform {
 namespace {
 
-// Creates the spare file and claims it for writing alone. One that a crash left behind is deleted first.
-std::uint32_t claim_spare(entry_name temporary, file_object& file) {
+// Creates the temporary file and claims it for writing alone. One that a crash left behind is deleted first.
+std::uint32_t claim_temporary(entry_name temporary, file_object& file) {
     const auto create = [&] {
         return unique_descriptor(
             openat(temporary.folder, temporary.name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
@@ -37,13 +37,13 @@ std::uint32_t write_and_flush(file_object& file, std::string_view content) {
     return error != no_error ? error : file.flush();
 }
 
-// Writes a spare file and renames it to the place. It is claimed before it gets the name, so the name never
-// leads to an unclaimed file. Returns it open, or nothing with last_error() set.
+// Writes a temporary file and renames it to the place. It is claimed before it gets the name, so the name
+// never leads to an unclaimed file. Returns it open, or nothing with last_error() set.
 unique_handle put_in_place(const native_place& place, std::string_view content, if_exists existing) {
-    const std::string temporary_name = spare_name_of(place.name());
+    const std::string temporary_name = temporary_name_of(place.name());
     const entry_name temporary{place.folder(), temporary_name.c_str()};
     auto file = std::make_shared<file_object>();
-    if (!report(claim_spare(temporary, *file))) return {};
+    if (!report(claim_temporary(temporary, *file))) return {};
 
     std::uint32_t error = write_and_flush(*file, content);
     if (error == no_error) error = rename_claimed(temporary, {place.folder(), place.name()}, existing);
@@ -72,7 +72,7 @@ bool write_whole_file(std::string_view path, std::string_view content) {
 
 unique_handle create_whole_file(std::string_view path, std::string_view content) {
     const auto place = locate(path);
-    // Checked first, because the spare file belongs to the writer of an existing file.
+    // Checked first, because the temporary file belongs to the writer of an existing file.
     if (!place || !report(place->exists() ? file_exists : no_error)) return {};
     unique_handle file = put_in_place(*place, content, if_exists::fail);
     if (!file || report(flush_name(*place))) return file;
@@ -94,13 +94,13 @@ bool delete_whole_file(std::string_view path) {
     if (!place) return false;
     const std::uint32_t error = unlink_entry({place->folder(), place->name()});
     if (error != no_error && error != file_not_found)
-        return report(error); // its writer may be using the spare
-    const std::string temporary_name = spare_name_of(place->name());
-    const std::uint32_t spare_error = unlink_entry({place->folder(), temporary_name.c_str()});
+        return report(error); // its writer may be using the temporary file
+    const std::string temporary_name = temporary_name_of(place->name());
+    const std::uint32_t temporary_error = unlink_entry({place->folder(), temporary_name.c_str()});
     // One that is in use belongs to a writer that is just creating the file anew.
-    const bool spare_is_gone =
-        spare_error == file_not_found || spare_error == name_too_long || spare_error == sharing_violation;
-    return report(error != no_error || spare_is_gone ? error : spare_error);
+    const bool temporary_is_gone = temporary_error == file_not_found || temporary_error == name_too_long ||
+                                   temporary_error == sharing_violation;
+    return report(error != no_error || temporary_is_gone ? error : temporary_error);
 }
 
 } // namespace platform

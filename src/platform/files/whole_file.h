@@ -1,4 +1,4 @@
-// Files that are read and written as a whole. New content goes into a spare file, "~NAME.tmp", which is
+// Files that are read and written as a whole. New content goes into a temporary file, "~NAME.tmp", which is
 // flushed and then renamed. So readers, a crash and a full disk all find either the old content or the new.
 #pragma once
 
@@ -11,7 +11,7 @@
 
 namespace platform {
 
-// A spare file's name is this many bytes longer than that of its file.
+// A temporary file's name is this many bytes longer than that of its file.
 inline constexpr std::size_t spare_name_overhead = 5;
 
 std::optional<std::string> read_whole_file(std::string_view path);
@@ -31,7 +31,7 @@ unique_handle create_whole_file(std::string_view path, std::string_view content)
 // failure.
 bool replace_whole_file(unique_handle& file, std::string_view path, std::string_view content);
 
-// Deletes a file like delete_file, and also a spare file that a crash left, even if the file itself is
+// Deletes a file like delete_file, and also a temporary file that a crash left, even if the file itself is
 // missing.
 bool delete_whole_file(std::string_view path);
 

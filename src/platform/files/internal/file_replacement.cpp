@@ -77,14 +77,14 @@ bool write_whole(int file, std::string_view content) {
 
 } // namespace
 
-std::string spare_name_of(std::string_view native_name) {
+std::string temporary_name_of(std::string_view native_name) {
     const std::size_t last = native_name.rfind('/') + 1;
     return std::string(native_name).insert(last, 1, '~').append(".tmp");
 }
 
 file_replacement::file_replacement(const std::string& native_name) {
     name_ = follow_links(native_name);
-    temporary_name_ = spare_name_of(name_);
+    temporary_name_ = temporary_name_of(name_);
     temporary_ = lock_temporary(temporary_name_);
 }
 

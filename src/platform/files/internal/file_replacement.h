@@ -10,7 +10,7 @@
 namespace platform {
 
 // Returns the name of the file that holds a file's next content. The sync engine ignores such names.
-std::string spare_name_of(std::string_view native_name);
+std::string temporary_name_of(std::string_view native_name);
 
 // Writes a file's new content to a temporary file beside it. Replacements of one file are serialized across
 // all threads and processes.
