@@ -1,4 +1,4 @@
-// Starts the host with all its plug-ins, and shows them coming and going until it is asked to end.
+// Starts the host and prints its plug-ins as they load and unload, until it is asked to quit.
 #include "client/plugin_log.h"
 #include "platform/process/quit_request.h"
 #include "platform/threads/wait.h"
@@ -14,7 +14,7 @@ struct wanted_service {
     const char* name;
 };
 
-// What the program needs of its plug-ins.
+// The services that the program needs from its plug-ins.
 constexpr wanted_service wanted_services[] = {
     {"{1C8F7FCA-A638-4875-B979-0DC14C4A6791}"_guid, "the update control"},
     {"{45A935AA-9822-4FA5-9DE3-579E76522C94}"_guid, "the sync engine"},

@@ -122,7 +122,7 @@ struct IAsynFrame : IUnknown {
     virtual HRESULT CreateIcmpSocket(IAsynIcmpSocket** out) = 0;
     // Creates a host name resolver. Frame thread only.
     virtual HRESULT CreateDns(IAsynDns** out) = 0;
-    // Creates a TLS client over `inner`, and holds a reference to that socket.
+    // Creates a TLS client that holds a reference to `inner`. Returns E_INVALIDARG for a null argument.
     virtual HRESULT CreateSSLSocket(IAsynTcpSocket* inner, IAsynSSLSocket** out) = 0;
     // Creates a TCP socket that connects through a proxy. Returns E_NOTIMPL unless `proxy_type` is 1
     // (SOCKS5), and E_UNEXPECTED unless `reference` is a plain TCP socket of this framework. The reference
