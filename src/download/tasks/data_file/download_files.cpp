@@ -1,0 +1,189 @@
+#include "download/tasks/data_file/download_files.h"
+
+#include "platform/debug_text.h"
+#include "platform/error.h"
+#include "platform/files/directory.h"
+#include "plugin_support/base/assertion.h"
+#include "plugin_support/base/exceptions.h"
+#include "plugin_support/com/module_frame.h"
+#include "plugin_support/files/files.h"
+#include "plugin_support/files/temp_filename.h"
+#include "plugin_support/framework_client/file_device.h"
+
+namespace ferrant {
+namespace {
+
+using plugin_support::cfg_file_name;
+using plugin_support::data_file_name;
+using plugin_support::file_ex;
+using plugin_support::file_exception;
+
+// The disk cache writes whole pages, so the data file is that much longer until it is finished.
+std::uint64_t round_up_to_pages(std::uint64_t size) {
+    std::uint32_t page = 0;
+    plugin_support::module_frame->GetSlipSize(&page);
+    return size + (page - size % page) % page;
+}
+
+void log_failure(const std::string& what, const std::exception& failure) {
+    platform::write_debug_text("cannot " + what + ": " + failure.what());
+}
+
+// Returns what the progress file says, or true if it cannot be read.
+bool uses_temp_suffix(const std::string& path) {
+    try {
+        cfgdata_info record;
+        cfgfile_manager(cfg_file_name(path), cfgfile_manager::access::read_only).read_cfg(record);
+        return record.uses_temp_suffix;
+    } catch (const std::runtime_error&) {
+        return true;
+    }
+}
+
+// Deletes the files directly inside the folder, and then the folder if there were any.
+void delete_data_folder(const std::string& folder) {
+    const auto listing = platform::list_directory(folder);
+    if (!listing) throw file_exception("list folder error", platform::last_error());
+    bool deleted = false;
+    for (const platform::directory_entry& entry : *listing) {
+        if (entry.info.is_directory()) continue;
+        plugin_support::delete_file(folder + '\\' + std::string(entry.name));
+        deleted = true;
+    }
+    if (deleted && !platform::remove_directory(folder))
+        throw file_exception("remove folder error", platform::last_error());
+}
+
+} // namespace
+
+void download_files::create(const std::string& path) {
+    keep_saving(cfgfile_manager(cfg_file_name(path), record_));
+    path_ = path;
+    size_data_file(false);
+}
+
+void download_files::recreate(const std::string& path) {
+    saver_.reset();
+    if (path != path_) {
+        move_to(path);
+    } else {
+        cfgfile_manager progress(cfg_file_name(path_), cfgfile_manager::access::read_write);
+        progress.write_cfg(record_);
+        keep_saving(std::move(progress));
+    }
+    size_data_file(true);
+}
+
+void download_files::move_to(const std::string& path) {
+    keep_saving(cfgfile_manager(cfg_file_name(path), record_));
+    try {
+        plugin_support::rename_file(data_path(), data_path_for(path));
+    } catch (const file_exception&) {
+        saver_.reset();
+        delete_cfg_file(cfg_file_name(path));
+        throw;
+    }
+    delete_cfg_file(cfg_file_name(std::exchange(path_, path)));
+}
+
+void download_files::size_data_file(bool exists) {
+    if (!record_.is_size_known()) {
+        if (record_.ranges.downloaded.ranges().empty()) file_ex(data_path(), file_ex::create_always);
+        return;
+    }
+    vorhelm_assert(!is_sizing());
+    sizing_ = create_operation(0);
+    if (!sizing_) throw file_exception("createfile error", platform::not_enough_memory);
+    const auto start = exists ? plugin_support::asyn_resize_file : plugin_support::asyn_create_file;
+    start(round_up_to_pages(record_.file_size), data_path(), *sizing_);
+}
+
+void download_files::on_io_complete(plugin_support::asyn_io_operation* operation) {
+    vorhelm_assert(operation == sizing_);
+    std::int32_t error = 0;
+    std::uint32_t bytes = 0;
+    operation->get()->GetIoResult(&error, &bytes);
+    stop_sizing();
+    on_sized_(static_cast<std::uint32_t>(error));
+}
+
+task_error download_files::open(const std::string& path) {
+    vorhelm_assert(!saver_);
+    bool has_record = false;
+    try {
+        cfgfile_manager progress(cfg_file_name(path), cfgfile_manager::access::read_write);
+        progress.read_cfg(record_);
+        has_record = true;
+        const std::uint64_t length = file_ex(data_path_for(path), file_ex::open_existing).length();
+        if (const range lost = range::between(length, range::open);
+            record_.ranges.downloaded.intersects(lost)) {
+            // Saved before anything is written: a longer file would hide the gap from the next run.
+            record_.ranges.subtract_all(lost);
+            progress.write_cfg(record_);
+        }
+        keep_saving(std::move(progress));
+        path_ = path;
+        return no_task_error;
+    } catch (const cfgversion_error& failure) {
+        log_failure("continue " + path, failure);
+        return error_progress_file_too_new;
+    } catch (const file_exception& failure) {
+        log_failure("continue " + path, failure);
+        const bool missing =
+            failure.code() == platform::file_not_found || failure.code() == platform::path_not_found;
+        return missing && !has_record ? error_progress_file_missing : error_cannot_continue;
+    }
+}
+
+void download_files::finish(const std::string& final_path, std::uint64_t size) {
+    {
+        file_ex data(data_path(), file_ex::open_existing);
+        data.set_length(size);
+        data.flush();
+    }
+    if (final_path != data_path()) plugin_support::rename_file(data_path(), final_path);
+    saver_.reset();
+    const std::string progress = cfg_file_name(std::exchange(path_, {}));
+    try {
+        delete_cfg_file(progress);
+    } catch (const file_exception& failure) { // the download is finished all the same
+        log_failure("delete " + progress, failure);
+    }
+}
+
+void download_files::remove() {
+    saver_.reset();
+    stop_sizing();
+    if (!path_.empty()) delete_task_files(std::exchange(path_, {}));
+}
+
+void download_files::close() {
+    if (saver_) saver_->write_owed_save();
+    saver_.reset();
+    stop_sizing();
+}
+
+std::string download_files::data_path_for(const std::string& path) const {
+    return record_.uses_temp_suffix ? data_file_name(path) : path;
+}
+
+void download_files::keep_saving(cfgfile_manager file) {
+    saver_.emplace(std::move(file), record_, on_save_failed_);
+}
+
+void delete_task_files(const std::string& path) {
+    const std::string data = uses_temp_suffix(path) ? data_file_name(path) : path;
+    try {
+        delete_cfg_file(cfg_file_name(path));
+        const auto info = platform::get_file_info(data);
+        if (!info) return;
+        if (info->is_directory() && !info->is_link())
+            delete_data_folder(data);
+        else
+            plugin_support::delete_file(data);
+    } catch (const file_exception& failure) {
+        log_failure("delete the files of " + path, failure);
+    }
+}
+
+} // namespace ferrant
