@@ -29,7 +29,9 @@ bool has_known_extension(std::string_view name) {
 
 // Returns the name ending in the extension. This takes the place of a known extension, and follows any other.
 std::string with_extension(const std::string& name, const std::string& extension) {
-    if (extension.empty() || extension == get_file_ext_lower(name)) return name;
+    constexpr std::size_t max_length = 200; // a longer one might not survive fit_name
+    if (extension.empty() || extension.size() > max_length || extension == get_file_ext_lower(name))
+        return name;
     return (has_known_extension(name) ? plugin_support::strip_file_ext(name) : name) + '.' + extension;
 }
 
