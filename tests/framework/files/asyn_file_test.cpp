@@ -250,6 +250,7 @@ TEST_P(asyn_file, a_stopping_frame_releases_the_operations_of_outstanding_reques
             operations[i]->SetOpBufferRange(0, 100);
             EXPECT_EQ(i % 5 == 0 ? file->Flush(operations[i].get()) : file->Write(operations[i].get()), S_OK);
         }
+        started.frame->DetachOperations(sink.get());
     });
     for (com_ptr<IAsynIoOperation>& operation : operations) EXPECT_EQ(operation.detach()->Release(), 0u);
 }
