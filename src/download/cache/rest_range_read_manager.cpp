@@ -33,7 +33,8 @@ void rest_range_read_manager::on_read_end(io_request& request, io_result result)
     state.pages_outstanding -= request.pages.size();
     if (result.outcome == io_result::kind::failed) {
         state.failed = true;
-        unit.sink()->OnUnitError(unit.id(), result.error);
+        // Without a file nothing is lost: the read is repeated when the unit gets one.
+        if (unit.file().has_path()) unit.sink()->OnUnitError(unit.id(), result.error);
         return;
     }
 
