@@ -59,6 +59,7 @@ void data_file_handler::open(const std::string& path, progress_saver& saver) {
 
 void data_file_handler::release_file() {
     saver_ = nullptr;
+    was_released_ = true;
     buffer_->transfer().reset();
 }
 
@@ -269,11 +270,18 @@ void data_file_handler::on_write_failed(std::uint32_t error) {
     engine_.post_file_result(file_operation::write_file, error_cannot_write);
 }
 
-void data_file_handler::on_calculated(bool succeeded) {
-    if (!succeeded) {
+void data_file_handler::on_calculation_failed() {
+    if (!was_released_) {
         platform::write_debug_text("cannot read back a block of " + record_.data_path);
         return engine_.post_file_result(file_operation::read_file, error_cannot_read);
     }
+    // The block is still queued. Only a read that was started on the open file can really fail.
+    if (!saver_) return;
+    was_released_ = false;
+    advance_later();
+}
+
+void data_file_handler::on_calculated() {
     block_check_record checks = check_calculated();
     if (saver_) saver_->save_later();
     if (!is_complete()) engine_.post_blocks_checked(std::move(checks));

@@ -81,7 +81,8 @@ private:
     void on_write_failed(std::uint32_t error) override;
     void on_message(std::uint32_t, std::intptr_t, std::intptr_t) override { advance(); }
     void on_message_canceled(std::uint32_t, std::intptr_t, std::intptr_t) override {}
-    void on_calculated(bool succeeded);
+    void on_calculated();
+    void on_calculation_failed();
 
     range_queue store(const file_piece& piece, std::string_view url);
     bool assemble(const file_piece& piece, std::string_view url);
@@ -100,12 +101,13 @@ private:
     const com_ptr<read_buffer> buffer_;
     progress_saver* saver_ = nullptr; // set exactly while the data file is open
     block_verifier verifier_{record_, *buffer_, file_.get_file_size(),
-                             [this](bool ok) { on_calculated(ok); }};
+                             [this](bool ok) { ok ? on_calculated() : on_calculation_failed(); }};
     block_repair repair_;
     origin_check origin_;
     decltype(range_maps::by_url) delivered_; // the source of each stored byte
 
     std::optional<range_queue> awaited_; // check_completion waits until these are downloaded
+    bool was_released_ = false;          // by release_file, which makes reads fail
     bool size_settled_ = false;
     bool complete_reported_ = false;
     bool transfer_closed_ = false; // the unit is no longer ours: the engine may put it over the finished file
