@@ -15,7 +15,7 @@ struct engine_message {
 };
 
 // A task as its data file manager sees it: the records, an engine that passes every message to a function,
-// and sources that know no names. Create, use and destroy it on the frame thread.
+// and at most one source with a name. Create, use and destroy it on the frame thread.
 class played_task final : private plugin_support::asyn_message_handler, private name_sources {
 public:
     static constexpr std::string_view origin_url = "http://origin.example/file";
@@ -30,12 +30,13 @@ public:
 
     task_parameters parameters;
     task_information info;
+    std::optional<name_source> origin_source;
 
 private:
     void on_message(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override;
     void on_message_canceled(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override;
 
-    std::optional<name_source> origin() const override { return std::nullopt; }
+    std::optional<name_source> origin() const override { return origin_source; }
     std::vector<name_source> others() const override { return {}; }
     std::optional<name_source> find(std::string_view) const override { return std::nullopt; }
 
