@@ -45,12 +45,19 @@ HRESULT CAsynTcpListener::Accept(IAsynIoOperation* operation) {
     CAsynIoOperation* const started = CAsynIoOperation::from(operation);
     if (!started || started->is_busy()) return E_INVALIDARG;
     started->push_layer(this, {});
-    start_request(*started, [&](asyn_io_operation& record) {
+    start_request(*started, [&](asyn_io_operation& record) { return accept(record); });
+    return S_OK;
+}
+
+bool CAsynTcpListener::accept(asyn_io_operation& record) {
+    if (engine_.io_manager.uses_port()) {
         if (!engine_.io_manager.queue().accept(socket_.get(), record)) return false;
         record.begin(request_type::accept, socket_.get());
-        return true;
-    });
-    return S_OK;
+    } else {
+        record.begin(request_type::accept, socket_.get());
+        accepts_->add_request(record, socket_.get());
+    }
+    return true;
 }
 
 void CAsynTcpListener::OnLayerComplete(CAsynIoOperation& operation, const layer_record&) {
@@ -65,8 +72,13 @@ void CAsynTcpListener::OnLayerComplete(CAsynIoOperation& operation, const layer_
 HRESULT CAsynTcpListener::Close() {
     if (!in_frame_thread()) return E_ACCESSDENIED;
     if (!socket_) return E_UNEXPECTED;
-    socket_.reset();
+    close();
     return S_OK;
+}
+
+void CAsynTcpListener::close() {
+    accepts_->cancel(socket_.get());
+    socket_.reset();
 }
 
 } // namespace framework

@@ -10,7 +10,7 @@ namespace framework {
 // Accepts a connection with each Accept, and hands it to the client as a CAsynTcpSocket on the operation.
 class CAsynTcpListener final : public platform::com_object<IAsynTcpListener2, CAsynIoOperationLayer> {
 public:
-    explicit CAsynTcpListener(singleton_instance& engine) : engine_(engine) {}
+    explicit CAsynTcpListener(singleton_instance& engine) : engine_(engine), accepts_(engine.accepts) {}
 
     HRESULT Open(std::uint16_t port, IAsynIoOperation* operation) override {
         return Open2(0, port, operation);
@@ -21,13 +21,18 @@ public:
     HRESULT Close() override;
 
 private:
+    ~CAsynTcpListener() override { close(); }
+
     void* find_other_interface(const guid& id) override;
     void OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) override;
     bool in_frame_thread() const { return engine_.io_manager.in_frame_thread(); }
     bool listen(platform::endpoint local);
+    bool accept(asyn_io_operation& record);
+    void close();
 
     singleton_instance& engine_;
-    platform::unique_handle socket_; // while it is open
+    const std::shared_ptr<accept_manager> accepts_; // shared because a listener may outlive its frame
+    platform::unique_handle socket_;                // while it is open
 };
 
 } // namespace framework

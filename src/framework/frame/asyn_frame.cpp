@@ -69,10 +69,15 @@ HRESULT CAsynFrame::start(IDownloadLib* host, bool run_in_ui_thread, ISetting* s
         host_->RegisterObject(IConnectManager::iid, &engine_.connects->reports());
         host_->RegisterObject(IAsynFrame::iid, static_cast<IAsynFrame3*>(this));
     }
-    if (engine_.file_helper.start() && engine_.io_manager.start(*this)) return S_OK;
+    if (start_threads()) return S_OK;
     on_loop_leave();
     Uninit();
     return E_FAIL;
+}
+
+bool CAsynFrame::start_threads() {
+    if (!engine_.io_manager.uses_port() && !engine_.accepts->start()) return false;
+    return engine_.file_helper.start() && engine_.io_manager.start(*this);
 }
 
 HRESULT CAsynFrame::Uninit() {
@@ -80,6 +85,7 @@ HRESULT CAsynFrame::Uninit() {
     engine_.io_manager.stop();
     engine_.file_helper.stop();
     engine_.io_manager.queue().wait_for_file_transfers();
+    engine_.accepts->stop();
     if (host_) {
         host_->UnregisterObject(IConnectManager::iid);
         host_->UnregisterObject(IAsynFrame::iid);

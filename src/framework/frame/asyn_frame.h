@@ -101,6 +101,7 @@ private:
     using operation_map = std::map<CAsynIoOperation*, com_ptr<CAsynIoOperation>>;
 
     void* find_other_interface(const guid& id) override;
+    bool start_threads();
     bool in_frame_thread() const { return engine_.io_manager.in_frame_thread(); }
     com_ptr<CAsynIoOperation> create_operation(IAsynIoOperationEvents* sink);
     template <class Device, class Interface, class Engine>

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "framework/connect/connect_manager.h"
+#include "framework/devices/accept_manager.h"
 #include "framework/files/file_asyn_io_helper.h"
 #include "framework/frame/asyn_io_manager.h"
 #include "plugin_support/host_access/setting.h"
@@ -16,6 +17,7 @@ struct singleton_instance {
     plugin_support::setting settings;
     plugin_support::stat_data statistics;
     const std::shared_ptr<connect_manager> connects = std::make_shared<connect_manager>(*this);
+    const std::shared_ptr<accept_manager> accepts = std::make_shared<accept_manager>();
 };
 
 } // namespace framework
