@@ -1,7 +1,7 @@
 // Starts the host and prints its plug-ins as they load and unload, until it is asked to quit.
 #include "client/plugin_log.h"
 #include "platform/process/quit_request.h"
-#include "platform/threads/wait.h"
+#include "platform/threads/message_queue.h"
 #include "plugin_support/com/module.h"
 #include "plugin_support/files/file_version.h"
 
@@ -47,7 +47,7 @@ int main() {
         print_what_is_missing(*host);
         std::cout << "Norvek " << plugin_support::file_version_string(platform::program_path())
                   << " runs. Ctrl-C ends it." << std::endl;
-        platform::wait(quit.get());
+        platform::dispatch_messages_until(quit.get()); // in UI mode this is the frame thread
     } else {
         std::cerr << "Norvek cannot start: its framework is missing or fails." << std::endl;
     }

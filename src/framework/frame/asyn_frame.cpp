@@ -24,6 +24,11 @@ using platform::catch_bad_alloc;
 
 constexpr std::uint32_t housekeeping_ms = 1000;
 
+io_mode choose_mode(bool run_in_ui_thread, const plugin_support::setting& settings) {
+    if (run_in_ui_thread) return io_mode::ui;
+    return settings.get_bool("system", "force_win98", false) ? io_mode::port_less : io_mode::port;
+}
+
 HRESULT copy_out(std::uint32_t* out, std::uint32_t count) {
     if (!out) return E_INVALIDARG;
     *out = count;
@@ -56,12 +61,11 @@ void* CAsynFrame::find_other_interface(const guid& id) {
 HRESULT CAsynFrame::start(IDownloadLib* host, bool run_in_ui_thread, ISetting* settings,
                           IStatDat* statistics) {
     if (started_) return E_UNEXPECTED;
-    if (run_in_ui_thread) return E_NOTIMPL;
     if (!acquire_resolver()) return E_FAIL;
     started_ = true;
     engine_.settings = plugin_support::setting(settings);
     engine_.statistics = plugin_support::stat_data(statistics);
-    engine_.io_manager.set_uses_port(!engine_.settings.get_bool("system", "force_win98", false));
+    engine_.io_manager.set_mode(choose_mode(run_in_ui_thread, engine_.settings));
     messages_.begin_sending();
     engine_.connects->start();
     host_ = host;

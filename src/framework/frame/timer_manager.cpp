@@ -10,8 +10,8 @@ void timer_manager::set_timer(timeout_handler& timer, std::uint32_t milliseconds
     vorhelm_assert(milliseconds < max_milliseconds);
     kill_timer(timer);
     const std::uint64_t due = platform::tick64() + milliseconds;
-    // Most timers are as long as those before them, as for receives. The new one is the last then, and the
-    // hint saves the search.
+    // Most timers, such as receive timeouts, have the same interval as the previous ones. The new one then
+    // belongs at the end, and the hint saves the search.
     if (spare_) {
         spare_.key() = due;
         spare_.mapped() = &timer;
@@ -21,6 +21,7 @@ void timer_manager::set_timer(timeout_handler& timer, std::uint32_t milliseconds
     }
     timer.armed_ = true;
     timer.interval_ = repeat ? milliseconds : 0;
+    if (alarm_) alarm_->wake_by(due);
 }
 
 void timer_manager::kill_timer(timeout_handler& timer) {
@@ -38,6 +39,11 @@ std::uint32_t timer_manager::fire_first() {
     if (timer->interval_ != 0) set_timer(*timer, timer->interval_, true);
     timer->on_timeout();
     return 0;
+}
+
+std::optional<std::uint64_t> timer_manager::first_due() const {
+    if (queue_.empty()) return std::nullopt;
+    return queue_.begin()->first;
 }
 
 void timer_manager::forget_all() {
