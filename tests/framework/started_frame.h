@@ -11,9 +11,11 @@
 #include "interfaces/plugin_exports.h"
 #include "platform/com/com_object.h"
 #include "support/fixed_settings.h"
+#include "support/ui_thread.h"
 
 #include <functional>
 #include <gmock/gmock.h>
+#include <optional>
 
 namespace framework {
 
@@ -62,19 +64,23 @@ make_frame(decltype(DllGetClassObject)& get_class_object = DllGetClassObject) {
 }
 
 inline const setting_values port_less_mode{{"system/force_win98", "1"}};
+inline const setting_values ui_mode{{"asyn_frame/run_in_ui_thread", "1"}};
 
 class started_frame {
 public:
     explicit started_frame(const setting_values& settings = {}, com_ptr<IAsynFramePlugin> made = make_frame())
         : plugin(std::move(made)) {
-        EXPECT_EQ(plugin->Init(false, make_settings(settings).get(), nullptr, 0), S_OK);
+        if (settings.contains(ui_mode.begin()->first)) ui_.emplace();
+        on_starting_thread([&] {
+            EXPECT_EQ(plugin->Init(ui_.has_value(), make_settings(settings).get(), nullptr, 0), S_OK);
+        });
         frame->RegisterMessageSink(runner_.get());
     }
     ~started_frame() { stop(); }
 
     void stop() {
         frame->UnregisterMessageSink(runner_.get());
-        plugin->Uninit();
+        on_starting_thread([&] { plugin->Uninit(); });
     }
 
     // Runs the action on the frame thread when its loop has ended.
@@ -95,6 +101,9 @@ public:
     com_ptr<IAsynFrame3> frame = plugin.as<IAsynFrame3>();
 
 private:
+    void on_starting_thread(const std::function<void()>& action) { ui_ ? ui_->run(action) : action(); }
+
+    std::optional<ui_thread> ui_; // in UI mode, so that the test's own thread may block
     com_ptr<message_sink> runner_ = [] {
         auto made = platform::make_object<message_sink>();
         made->on_message = [](auto, std::intptr_t action, auto) {

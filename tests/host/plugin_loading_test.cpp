@@ -1,6 +1,6 @@
 #include "host/scripted_host.h"
 #include "platform/process/module.h"
-#include "platform/threads/wait.h"
+#include "platform/threads/message_queue.h"
 
 #include <filesystem>
 #include <future>
@@ -32,6 +32,32 @@ TEST(plugin_loading, loads_at_the_start_after_a_delay_and_on_request) {
     EXPECT_EQ(system.host->Uninit(), S_OK);
     EXPECT_THAT(system.script->events, ElementsAre("+finch", "+heron", "+wren", "-wren", "-heron", "-finch"));
     EXPECT_THAT(system.loaded(), IsEmpty());
+}
+
+TEST(plugin_loading, works_in_every_mode_of_the_frame) {
+    const struct {
+        const char *section, *key;
+        bool on_this_thread;
+    } modes[] = {
+        {"no", "mode", false}, {"system", "force_win98", false}, {"asyn_frame", "run_in_ui_thread", true}};
+    for (const auto& [section, key, on_this_thread] : modes) {
+        SCOPED_TRACE(key);
+        scripted_host system{{"finch", 0}, {"wren", -1}};
+        plugin_settings(*system.settings).set_int(section, key, 1);
+        const auto check_thread = [&, starter = platform::current_thread_id()] {
+            EXPECT_EQ(platform::current_thread_id() == starter, on_this_thread);
+            return S_OK;
+        };
+        system.script->on_load = system.script->on_unload = {{"finch", check_thread}, {"wren", check_thread}};
+        ASSERT_EQ(system.host->Init({}), S_OK);
+        const auto worker = platform::start_thread([&] {
+            EXPECT_TRUE(system.offers("wren"));
+            EXPECT_EQ(system.host->UnloadPlugin(STRING_EX("wren.dll")), S_OK);
+        });
+        platform::dispatch_messages_until(worker.get());
+        EXPECT_EQ(system.host->Uninit(), S_OK);
+        EXPECT_THAT(system.script->events, ElementsAre("+finch", "+wren", "-wren", "-finch"));
+    }
 }
 
 TEST(plugin_loading, unloads_a_plugin_before_those_that_it_needed) {
