@@ -40,7 +40,7 @@ plugin_support::proxy_info copy_of(socks5_proxy proxy) {
             std::string(proxy.user.view()), std::string(proxy.password.view())};
 }
 
-// The text and the line are those by which such reports have always been known.
+// The text and the line number are fixed, because reports are recognised by them.
 [[noreturn]] void fail_as_obsolete(const std::string& method, std::int32_t line) {
     constexpr const char* is_obsolete = "\xD2\xD1\xBE\xAD\xD7\xF7\xB7\xCF"; // in GBK
     plugin_support::assert_failed("(\"CAsynFrame::" + method + is_obsolete + "\",NULL)", "vorhelm_assert",
@@ -51,7 +51,7 @@ plugin_support::proxy_info copy_of(socks5_proxy proxy) {
 
 CAsynFrame::~CAsynFrame() {
     vorhelm_assert(!started_);
-    engine_.io_manager.drop_queue(); // before what is in it goes with the members
+    engine_.io_manager.drop_queue(); // before the members that own its entries are destroyed
 }
 
 void* CAsynFrame::find_other_interface(const guid& id) {
@@ -125,7 +125,7 @@ void CAsynFrame::on_frame_stop() {
 }
 
 void CAsynFrame::on_timeout() {
-    operation_map released; // after the lock
+    operation_map released; // outside the lock
     const std::scoped_lock guard(completed_elsewhere_lock_);
     for (auto next = completed_elsewhere_.begin(); next != completed_elsewhere_.end();) {
         const auto held = next++;
@@ -220,7 +220,7 @@ HRESULT CAsynFrame::CreateTcpListener(IAsynTcpListener** out) {
     return create_device<CAsynTcpListener>(out, engine_);
 }
 
-// This one and CreateUdpSocket2 look at their argument first, and only then at the thread.
+// Like CreateUdpSocket2, this checks its argument before the thread.
 HRESULT CAsynFrame::CreateTcpListener2(IAsynTcpListener2** out) {
     return out ? create_device<CAsynTcpListener>(out, engine_) : E_INVALIDARG;
 }

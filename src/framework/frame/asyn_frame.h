@@ -16,15 +16,15 @@
 
 namespace framework {
 
-// The frame as its clients see it. Calls that other threads may make are safe at any moment of its life, also
-// while it stops; they fail or wait for the next start when nothing runs. Whoever starts a frame stops it
-// before the last reference goes.
+// The frame's COM object. Methods that other threads may call are safe at any time, also while it stops;
+// while no loop runs they fail or are deferred to the next start. A started frame must be stopped before its
+// last reference is released.
 class CAsynFrame final : public platform::com_object<IAsynFrame3, IAsynFramePlugin, IInterfaceLeak>,
                          private frame_plugin,
                          private timeout_handler,
                          private plugin_support::CEventsRaiser<IAsynFrameEvents> {
 public:
-    // With a host, plug-ins find the frame there.
+    // Starts the frame and registers it with the host, if there is one.
     HRESULT start(IDownloadLib* host, bool run_in_ui_thread, ISetting* settings, IStatDat* statistics);
 
     HRESULT Init(bool run_in_ui_thread, ISetting* settings, IStatDat* statistics, std::intptr_t) override {
@@ -112,7 +112,7 @@ private:
     void on_frame_stop() override;
     void on_timeout() override; // every second
 
-    bool started_ = false; // between start and Uninit, which one thread calls
+    bool started_ = false; // start and Uninit are called by one thread
     com_ptr<IDownloadLib> host_;
     singleton_instance engine_;
     tls_context tls_{engine_.settings};
@@ -121,8 +121,8 @@ private:
     frame_timers timers_{engine_.io_manager.timers()};
     const std::shared_ptr<CAsynIoOperationObjects> operations_ = std::make_shared<CAsynIoOperationObjects>();
 
-    // Other threads completed these. The frame keeps them until nobody else does, so that they end on its
-    // thread.
+    // Operations that other threads have completed. The frame holds a reference until it is the last one, so
+    // that they are destroyed on the frame thread.
     std::mutex completed_elsewhere_lock_;
     operation_map completed_elsewhere_;
 };

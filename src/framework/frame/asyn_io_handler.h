@@ -6,19 +6,20 @@
 
 namespace framework {
 
-// The base of the framework's own objects that make requests. It owns their records, so none is delivered to
-// a handler that is gone: what is still pending then deletes itself when it returns. It is destroyed on the
-// frame thread or when that has ended.
+// Base class of the framework's internal objects that start requests. It owns their records, so no completion
+// reaches a destroyed handler: a record that is still pending is detached and deletes itself when it
+// completes. Destroy it on the frame thread, or after that thread has ended.
 class asyn_io_handler : public asyn_io_handler_base {
 public:
     explicit asyn_io_handler(asyn_io_manager& manager) : manager_(manager) {}
     asyn_io_handler(const asyn_io_handler&) = delete;
     asyn_io_handler& operator=(const asyn_io_handler&) = delete;
 
-    // From any thread. Null when memory is short.
+    // Returns a new record, or null if memory is exhausted. Thread-safe.
     asyn_io_operation* create_operation(std::uint32_t buffer_size);
 
-    void release_operation(asyn_io_operation& operation); // which is one of this handler's
+    // Deletes one of this handler's records, or detaches it if it is pending.
+    void release_operation(asyn_io_operation& operation);
     void release_all_operations();
 
 protected:

@@ -5,14 +5,14 @@
 namespace framework {
 namespace {
 
-// The sender may be gone, with its promise, as soon as it sees the answer.
+// Moves the promise first: the sender may destroy it as soon as it sees the result.
 void answer(std::promise<HRESULT>* sender, HRESULT result) {
     if (sender) std::promise<HRESULT>(std::move(*sender)).set_value(result);
 }
 
 } // namespace
 
-// Sinks that were left behind are not touched: their libraries may be gone.
+// Sinks that are still registered are not released: their libraries may have been unloaded.
 frame_messages::~frame_messages() {
     for (auto& [name, left] : sinks_) left.detach();
 }
@@ -64,7 +64,7 @@ void frame_messages::end_sending() {
     cancel_all(canceled);
 }
 
-// A message joins the last packet as long as nothing else has come behind that in the queue.
+// A message joins the last packet if that is still the last entry of the queue.
 HRESULT frame_messages::post(const CAsynFrameMessage& message) {
     const std::scoped_lock guard(lock_);
     if (!sinks_.contains(message.sink)) return E_UNEXPECTED;
@@ -102,7 +102,7 @@ HRESULT frame_messages::send(CAsynFrameMessage message) {
     return failed(posted) ? posted : delivered.get();
 }
 
-// One reference to a sink serves for all of its messages that follow each other.
+// Consecutive messages to the same sink share one reference to it.
 void frame_messages::deliver(packet& arrived) {
     receive(arrived);
     com_ptr<IAsynMessageEvents> sink;
@@ -118,7 +118,7 @@ void frame_messages::deliver(packet& arrived) {
         if (!sink) continue;
         sink->OnMessage(message.type, message.object, message.argument);
         if (!message.sender) continue;
-        sink = nullptr; // before the sender goes on
+        sink = nullptr; // before the sender resumes
         answer(message.sender, S_OK);
     }
 }
@@ -129,7 +129,7 @@ void frame_messages::drop(packet& arrived) {
     arrived.messages.fill({});
 }
 
-// Whoever found the packet last in the queue has added to it by now, and those before it are done.
+// Taking the lock waits for a poster that is still adding to this packet. Earlier packets are recycled.
 void frame_messages::receive(packet& arrived) {
     const std::scoped_lock guard(lock_);
     while (&packets_.front() != &arrived) spare_.splice(spare_.begin(), packets_, packets_.begin());
@@ -145,7 +145,7 @@ std::vector<frame_messages::canceled_message> frame_messages::take_out(Wanted&& 
     return taken;
 }
 
-// A sender learns last, when nothing here refers to the sink any more.
+// A sender is woken last, after the reference to its sink has been released.
 void frame_messages::cancel_all(std::vector<canceled_message>& canceled) {
     for (auto& [sink, message] : canceled) {
         sink->OnMessageCanceled(message.type, message.object, message.argument);

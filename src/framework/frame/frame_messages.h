@@ -14,38 +14,37 @@
 namespace framework {
 
 struct CAsynFrameMessage {
-    IAsynMessageEvents* sink = nullptr; // null once it was taken out
+    IAsynMessageEvents* sink = nullptr; // null once it is delivered or cancelled
     std::uint32_t type = 0;
     std::intptr_t object = 0;
     std::intptr_t argument = 0;
-    std::promise<HRESULT>* sender = nullptr; // who waits for it, if anybody
+    std::promise<HRESULT>* sender = nullptr; // the waiting sender; null for a posted message
 };
 
-// The sinks that receive messages, and what is on its way to them. Each message is taken out of its packet
-// once: by the frame thread, which then delivers it, or by whoever cancels it. Sinks are called without a
-// lock. Any thread may call at any time.
+// The registered message sinks and their pending messages. Each message is removed from its packet exactly
+// once: by the frame thread to deliver it, or by the thread that cancels it. Sinks are called without a lock
+// held. Thread-safe.
 class frame_messages {
 public:
     explicit frame_messages(asyn_io_manager& manager) : manager_(manager) {}
     ~frame_messages();
 
     HRESULT register_sink(IAsynMessageEvents* sink);
-    HRESULT unregister_sink(IAsynMessageEvents* sink); // cancels what is on its way
+    HRESULT unregister_sink(IAsynMessageEvents* sink); // also cancels its pending messages
     HRESULT cancel(IAsynMessageEvents* sink);
 
     HRESULT post(const CAsynFrameMessage& message);
 
-    // Waits until the message was delivered. Fails when it was cancelled, and at once when no loop runs that
-    // would deliver it.
+    // Waits until the message has been delivered. Returns E_FAIL if it is cancelled or no loop is running.
     HRESULT send(CAsynFrameMessage message);
 
-    // Whether other threads may wait for a delivery. The end cancels what they wait for.
+    // Other threads may send between these two calls. end_sending cancels the messages that senders wait for.
     void begin_sending();
     void end_sending();
 
 private:
-    // Messages posted in a row, which travel through the frame's queue together. A due timer waits until all
-    // of them are delivered, so they are not many.
+    // A batch of consecutive messages that share one entry of the frame's queue. It is small because a due
+    // timer has to wait for the whole batch.
     struct packet final : completion {
         explicit packet(frame_messages& owner) : owner(owner) {}
 
@@ -66,7 +65,7 @@ private:
     void drop(packet& arrived);
     void receive(packet& arrived);
 
-    // Under the posters' lock.
+    // Under lock_.
     void open_packet();
     template <class Wanted>
     std::vector<canceled_message> take_out(Wanted&& wanted);
@@ -78,11 +77,11 @@ private:
     yemmet::quick_lock lock_;
     bool sending_ = false;
     std::unordered_map<IAsynMessageEvents*, com_ptr<IAsynMessageEvents>> sinks_;
-    std::list<packet> packets_; // in the order of the queue, with the last that has come back
+    std::list<packet> packets_; // in queue order, starting with the last one dequeued
     std::list<packet> spare_;
 
-    // Held to take a message out, after the lock above if both are needed. The frame thread needs only this
-    // one for each message, so that it does not have to queue up with the posters.
+    // Guards the removal of a message; acquired after lock_ when both are needed. The frame thread takes only
+    // this lock per message, so it does not contend with posting threads.
     yemmet::quick_lock taking_;
 };
 

@@ -24,7 +24,7 @@ frame_timers::timer_map::node_type frame_timers::new_timer() {
     return made.extract(made.try_emplace({}, *this).first);
 }
 
-// A timer that fires once is gone before its sink hears of it, so the sink may set it again.
+// A one-shot timer is removed before its sink is called, so the sink may set it again.
 void frame_timers::fire(const CAsynFrameTimer& due) {
     const com_ptr<IAsynTimerEvents> sink = due.sink;
     const std::uint32_t id = due.id;
@@ -40,7 +40,7 @@ HRESULT frame_timers::kill(IAsynTimerEvents* sink, std::uint32_t id) {
 }
 
 HRESULT frame_timers::kill_all(IAsynTimerEvents* sink) {
-    const com_ptr<IAsynTimerEvents> hold(sink); // its end might kill timers too
+    const com_ptr<IAsynTimerEvents> hold(sink); // its destructor might kill timers too
     for (auto next = timers_.lower_bound({sink, 0}); next != timers_.end() && next->first.first == sink;)
         next = erase(next);
     return S_OK;

@@ -8,8 +8,8 @@
 
 namespace framework {
 
-// The timers that a frame's clients have set, each known by its sink and its number. For the frame thread
-// only.
+// The timers of a frame's clients, keyed by sink and timer id. Each holds a reference to its sink. Frame
+// thread only.
 class frame_timers {
 public:
     explicit frame_timers(timer_manager& manager) : manager_(manager) {}
@@ -19,7 +19,7 @@ public:
     HRESULT kill(IAsynTimerEvents* sink, std::uint32_t id);
     HRESULT kill_all(IAsynTimerEvents* sink);
 
-    // Nobody hears of what is still set, and no sink is touched: its library may be gone.
+    // Drops all timers without calling or releasing their sinks, whose libraries may have been unloaded.
     void forget_all();
 
 private:
@@ -44,7 +44,7 @@ private:
 
     timer_manager& manager_;
     timer_map timers_;
-    timer_map::node_type spare_; // of the last one killed, for the next
+    timer_map::node_type spare_; // the last killed timer's node, reused to save an allocation
 };
 
 } // namespace framework

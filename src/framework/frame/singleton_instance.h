@@ -9,8 +9,8 @@
 
 namespace framework {
 
-// What the parts of one frame reach each other through. The I/O manager lives as long as the frame; the rest
-// is there while the frame is started.
+// The engine objects of one frame, through which its parts reach each other. They live as long as the frame;
+// settings and statistics are connected to the host only while it is started.
 struct singleton_instance {
     asyn_io_manager io_manager;
     file_asyn_io_helper file_helper;
