@@ -7,19 +7,20 @@
 
 namespace framework {
 
-// Starts the requests of one socket or file. Each moves `length` bytes of the record's buffer, from `offset`
-// on. One that cannot be started returns false, with the reason in last_error(), and leaves the record idle.
+// Starts the requests of one socket or file. Each transfers `length` bytes of the record's buffer, starting
+// at `offset`. If it cannot be started, the call returns false with the reason in last_error(), and the
+// record stays idle.
 class asyn_io_device {
 public:
     virtual bool read(asyn_io_operation& record, std::uint32_t length, std::uint32_t offset) = 0;
     virtual bool write(asyn_io_operation& record, std::uint32_t length, std::uint32_t offset) = 0;
-    virtual void close() = 0; // what is under way ends with operation_aborted
+    virtual void close() = 0; // pending requests complete with operation_aborted
 
 protected:
     ~asyn_io_device() = default;
 };
 
-// Starts a request for a client's operation. When `request` returns false, the operation ends with
+// Starts a request for a client's operation. When `request` returns false, the operation completes with
 // last_error().
 template <class Request>
 void start_request(CAsynIoOperation& operation, Request&& request) {
@@ -29,11 +30,12 @@ void start_request(CAsynIoOperation& operation, Request&& request) {
     record.post();
 }
 
-// Returns a client's operation without a request. Does nothing with one that is busy, or not this library's.
+// Completes a client's operation without a request. Ignores one that is busy or was not created by this
+// library.
 void complete_operation(IAsynIoOperation* operation, std::int32_t error);
 
-// The objects through which clients use devices. The derived class opens its device and says so here; from
-// then until Close, requests go to it. What cannot be started ends like a request that has failed.
+// Base class of the devices' COM objects. The derived class opens its device and calls set_open; from then
+// until Close, requests go to that device. A request that cannot be started completes with the error.
 template <class First, class... More>
 class CAsynIoDevice : public with_complete_io<First, More...> {
 public:
@@ -43,7 +45,7 @@ public:
         if (!in_frame_thread()) return E_ACCESSDENIED;
         asyn_io_device* const closed = std::exchange(device_, nullptr);
         if (!closed) return E_UNEXPECTED;
-        this->cancel_complete_io(); // whoever goes with that may close, too
+        this->cancel_complete_io(); // an object released by this may call Close again
         closed->close();
         return S_OK;
     }

@@ -22,7 +22,7 @@ void asyn_io_operation::set_result(std::int32_t error_code, std::uint32_t byte_c
     bytes = byte_count;
 }
 
-// A peer that takes nothing of what is sent is as good as gone.
+// A send that transferred nothing counts as a failure.
 std::int32_t asyn_io_operation::result_error() const {
     const bool nothing_sent = type_ == request_type::send && error == 0 && bytes == 0;
     return nothing_sent && !result_was_set_ ? -1 : static_cast<std::int32_t>(error);

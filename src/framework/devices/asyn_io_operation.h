@@ -11,7 +11,7 @@ namespace framework {
 
 class asyn_io_operation;
 
-// What a request is for.
+// The kind of request that a record carries.
 enum class request_type : std::int32_t {
     none = 0,
     connect = 1,
@@ -28,59 +28,60 @@ enum class request_type : std::int32_t {
     look_up_name = 201,
 };
 
-// Whoever requests are made for.
+// Receives an operation's completion.
 class asyn_io_handler_base {
 public:
     virtual void on_io_complete(asyn_io_operation& operation) = 0; // on the frame thread
 
-    // The loop ended before the request could be delivered.
+    // Is called instead if the loop ended before the completion could be delivered.
     virtual void on_io_abandoned(asyn_io_operation&) {}
 
-    // The operation as a client knows it, when the request is a client's own.
+    // Returns the COM operation if the request is a client's, and null otherwise.
     virtual IAsynIoOperation* client_operation() { return nullptr; }
 
 protected:
     ~asyn_io_handler_base() = default;
 };
 
-// The record that carries one request at a time, with its buffer and its outcome. It stays where it is while
-// it is pending: a handler that does not want it any more detaches it, and it deletes itself when it returns.
+// The record of one request at a time, with its buffer and its result. It must not be destroyed while it is
+// pending: a handler that no longer wants it detaches it, and it deletes itself on completion.
 class asyn_io_operation final : public completion, private timeout_handler {
 public:
     asyn_io_operation(asyn_io_manager& manager, asyn_io_handler_base& handler)
         : manager_(manager), handler_(&handler) {}
     ~asyn_io_operation() override;
 
-    // Devices mark the record on the frame thread, right before or after they start a request on it, and take
-    // that back when nothing came of it.
+    // Marks the record as pending. Devices call it on the frame thread, right before or after starting a
+    // request; not_begun undoes it if the start failed.
     void begin(request_type type, platform::handle device);
     void not_begun() { pending_ = false; }
     bool is_pending() const { return pending_; }
     request_type type() const { return type_; }
     platform::handle device() const { return device_; }
 
-    // If the request has not returned by then, the device's requests are cancelled.
+    // Cancels all requests of the device if this one has not completed in time.
     void set_deadline(std::uint32_t milliseconds) { manager_.timers().set_timer(*this, milliseconds); }
 
-    // An outcome that was set holds until the next request begins. The error is 0, one of the system, or -1
-    // for a failure that the system did not tell.
+    // Sets a result that holds until the next request begins. The error is 0, a system error code, or -1 for
+    // a failure that the framework detected itself.
     void set_result(std::int32_t error, std::uint32_t bytes);
     std::int32_t result_error() const;
 
-    // Returns the record to its handler without a request, with the outcome that was set. From any thread.
+    // Queues the record for completion with the result that was set. Callable from any thread.
     void post();
 
     asyn_io_handler_base* handler() const { return handler_; }
     void detach();
 
-    // The buffer only ever grows, and keeps what is in it unless it grows.
-    bool resize_buffer(std::uint32_t size); // false, and no buffer is left, when memory is short
+    // Sets the buffer size. The contents survive unless the capacity has to grow. Returns false, leaving no
+    // buffer, if memory is exhausted.
+    bool resize_buffer(std::uint32_t size);
     void free_buffer();
     char* buffer() const { return buffer_.get(); }
     std::uint32_t buffer_size() const { return buffer_size_; }
 
     std::uint64_t position = 0;  // in a file
-    std::vector<void*> segments; // pages of memory for a file
+    std::vector<void*> segments; // the pages of a scatter or gather request
 
 private:
     void complete() override;
@@ -91,7 +92,7 @@ private:
     asyn_io_handler_base* handler_; // null once it is detached
     request_type type_ = request_type::none;
     platform::handle device_{};
-    std::atomic<bool> pending_{false}; // whoever wants to post it asks on any thread
+    std::atomic<bool> pending_{false}; // PostCompletion reads it on any thread
     bool result_was_set_ = false;
     std::unique_ptr<char[]> buffer_;
     std::uint32_t buffer_capacity_ = 0;

@@ -30,7 +30,7 @@ HRESULT CAsynCompleteIoDevice::move_some(IAsynIoDevice& device, CAsynIoOperation
     return result;
 }
 
-// False when that cannot be started.
+// Starts the request for the rest of the window. Returns false if it cannot be started.
 bool CAsynCompleteIoDevice::move_more(CAsynIoOperation& operation, direction way) {
     const transfer& current = transfers_[way];
     operation.SetOpBufferRange(current.offset + current.moved, current.length - current.moved);
@@ -51,9 +51,9 @@ void CAsynCompleteIoDevice::OnLayerComplete(CAsynIoOperation& operation, const l
     operation.GetIoResult(&error, &bytes);
     std::uint64_t position = current.position;
     if (error != 0) {
-        position += current.moved; // tells how far it got
+        position += current.moved; // shows how far the transfer got
     } else if (way == reading && bytes == 0) {
-        current.moved = 0; // the peer sends no more, and what it has sent does not count
+        current.moved = 0; // end of stream: a partial window is reported as 0 bytes
     } else {
         current.moved += bytes;
         if (current.moved != current.length) {

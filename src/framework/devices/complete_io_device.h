@@ -8,8 +8,8 @@ namespace framework {
 
 enum direction : std::uint32_t { writing = 0, reading = 1 };
 
-// Repeats the reads or writes of a device until the whole window of an operation was moved, and only then
-// lets the client hear of it. One read and one write at a time; their client gets its window back as it was.
+// Repeats a device's reads or writes until the operation's whole window is transferred, and only then
+// notifies the client, with the window restored. One read and one write can be in progress at a time.
 class CAsynCompleteIoDevice final : public platform::com_object<CAsynIoOperationLayer> {
 public:
     explicit CAsynCompleteIoDevice(IAsynIoDevice* device) : device_(device) {}
@@ -17,15 +17,15 @@ public:
     HRESULT ReadComplete(IAsynIoOperation* operation) { return start(operation, reading); }
     HRESULT WriteComplete(IAsynIoOperation* operation) { return start(operation, writing); }
 
-    void cancel_pending(); // nobody will hear of what is under way
+    void cancel_pending(); // detaches the operations in progress
 
-    // A transfer does not keep its device alive. The device gives up its references under this lock and tells
-    // its end here, so it never goes just when its next request begins.
+    // A transfer holds no reference to its device. The device is released under this lock and calls
+    // forget_device from its destructor, so it cannot be destroyed just as its next request starts.
     std::recursive_mutex& device_lock() { return lock_; }
     void forget_device() { device_ = nullptr; }
 
 private:
-    // What a client wants to have moved, and how much of it was.
+    // A client's request and its progress.
     struct transfer {
         com_ptr<CAsynIoOperation> operation; // null while there is none
         std::uint32_t offset = 0;
@@ -39,11 +39,11 @@ private:
     HRESULT move_some(IAsynIoDevice& device, CAsynIoOperation& operation, direction way);
     bool move_more(CAsynIoOperation& operation, direction way);
 
-    IAsynIoDevice* device_; // null once it has gone
+    IAsynIoDevice* device_; // null once it is destroyed
     transfer transfers_[2]; // by direction
 };
 
-// The base of every device that reads and writes. Its last reference may go on any thread.
+// Base class of every device that reads and writes. Its last reference may be released on any thread.
 template <class First, class... More>
 class with_complete_io : public platform::com_object<First, More...> {
 public:

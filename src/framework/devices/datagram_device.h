@@ -4,7 +4,7 @@
 
 namespace framework {
 
-// A socket that moves one datagram with each request, from or to the peer that the record names.
+// A socket that transfers one datagram per request, from or to the record's peer.
 class asyn_datagram_device final : public asyn_io_device {
 public:
     explicit asyn_datagram_device(singleton_instance& engine) : manager_(engine.io_manager) {}
@@ -21,7 +21,7 @@ public:
 
     bool read(asyn_io_operation& record, std::uint32_t length, std::uint32_t offset) override {
         char* const place = record.buffer() + offset;
-        record.peer = {}; // of an earlier request
+        record.peer = {}; // clears the previous request's sender
         if (!manager_.queue().receive_from(socket(), record, place, length)) return false;
         record.begin(request_type::receive, socket());
         return true;

@@ -5,7 +5,7 @@
 
 namespace framework {
 
-// Sends ICMP messages that its client has built, and receives whichever come.
+// A raw ICMP socket: sends the messages that its client builds, and receives all that arrive.
 class CAsynIcmpSocket final : public CAsynIoDevice<IAsynIcmpSocket> {
 public:
     explicit CAsynIcmpSocket(singleton_instance& engine) : CAsynIoDevice(engine), socket_(engine) {}

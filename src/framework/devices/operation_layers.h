@@ -11,21 +11,21 @@ namespace framework {
 class CAsynIoOperation;
 class CAsynIoOperationLayer;
 
-// What a layer remembers while the request below it runs. Both references end with the record.
+// A layer's state while its inner request runs. It keeps the layer and the operation alive.
 struct layer_record {
     com_ptr<CAsynIoOperationLayer> layer;
     com_ptr<CAsynIoOperation> operation;
-    std::array<std::uint32_t, 7> context; // the layer's own
+    std::array<std::uint32_t, 7> context; // defined by the layer
 };
 
-// A device over another device. It pushes a record on the operation before it starts the request below, and
-// hears of that request's end before the client does; then it delivers, or starts the next request.
+// A device stacked on another one. It pushes a record onto the operation before it starts the inner request,
+// and receives that completion before the client does; it then calls deliver or starts the next request.
 class CAsynIoOperationLayer : public IUnknown {
 public:
     virtual void OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) = 0;
 };
 
-// Who is told of an operation's end: the layers from the last one down, then the client's sink.
+// The receivers of an operation's completion: the layers, last pushed first, then the client's sink.
 struct operation_listeners {
     com_ptr<IAsynIoOperationEvents> sink; // null once the operation is detached
     std::vector<layer_record> layers;

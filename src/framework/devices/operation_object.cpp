@@ -146,7 +146,7 @@ HRESULT CAsynIoOperation::GetPeerAddress(std::uint32_t* address, std::uint16_t* 
     return S_OK;
 }
 
-// What listens is released only after the registry's lock.
+// The listeners are released outside the registry's lock.
 HRESULT CAsynIoOperation::Detach() {
     const operation_listeners dropped = registry_->remove(*this);
     return S_OK;

@@ -11,25 +11,25 @@ namespace framework {
 
 class CAsynIoOperation;
 
-// By this a frame knows its own operations.
+// A private interface that identifies this library's operations.
 struct IAsynIoOperationObject : IUnknown {
     static constexpr guid iid = "{F98E898C-9A9F-4D7E-AE1D-F767C35BF618}"_guid;
 
-    virtual HRESULT GetOperationObject(CAsynIoOperation** object) = 0; // without a reference
+    virtual HRESULT GetOperationObject(CAsynIoOperation** object) = 0; // adds no reference
 };
 
-// The operation that clients see: one record, the window of its buffer that the next request moves, and the
-// listeners. A request holds a reference to it from its start until it was delivered.
+// The operation's COM object: one record, the buffer window for the next request, and the listeners. A
+// request holds a reference to it from its start until its delivery.
 class CAsynIoOperation final : public platform::com_object<IAsynFileScatterOperation, IAsynIoOperationObject>,
                                private asyn_io_handler_base {
 public:
     CAsynIoOperation(asyn_io_manager& manager, std::shared_ptr<CAsynIoOperationObjects> registry,
                      IAsynIoOperationEvents* sink);
 
-    // Null for null and for an operation that no frame of this library has made.
+    // Returns the implementation, or null if the operation is null or was not created by this library.
     static CAsynIoOperation* from(IAsynIoOperation* operation);
 
-    // What devices ask before they start a request.
+    // Devices check these before they start a request.
     bool is_busy() const { return record_.is_pending() || param_ == not_set; }
     bool has_buffer_window() const;
     bool has_segments() const { return current_segment_ < record_.segments.size(); }
@@ -39,17 +39,17 @@ public:
     std::uint32_t window_offset() const { return window_offset_; }
     std::uint32_t window_length() const { return window_length_; }
 
-    // Takes the reference for a request, which every record that returns gives back.
+    // Returns the record and adds the reference for a request, which its completion releases.
     asyn_io_operation& take_record() {
         AddRef();
         return record_;
     }
-    asyn_io_operation& record() { return record_; } // for layers, while they hear of a request's end
+    asyn_io_operation& record() { return record_; } // for layers, during OnLayerComplete
 
     void push_layer(CAsynIoOperationLayer* layer, const std::array<std::uint32_t, 7>& context);
-    void pop_layer(); // when the request below could not be started
+    void pop_layer(); // if the inner request could not be started
 
-    // Tells the next listener that the request has ended.
+    // Passes the completion to the next listener.
     void deliver();
 
     HRESULT SetOpParam(std::intptr_t param) override;
@@ -90,12 +90,12 @@ private:
 
     asyn_io_operation record_;
     const std::shared_ptr<CAsynIoOperationObjects> registry_;
-    operation_listeners listeners_; // given up under the registry's lock
+    operation_listeners listeners_; // cleared under the registry's lock
     std::intptr_t param_ = not_set;
     std::uint32_t window_offset_ = 0;
     std::uint32_t window_length_ = 0;
     std::uint32_t current_segment_ = 0;
-    com_ptr<IUnknown> object_; // goes to the client with the result
+    com_ptr<IUnknown> object_; // passed to the client with the result
 };
 
 } // namespace framework

@@ -16,7 +16,7 @@ operation_listeners CAsynIoOperationObjects::remove(CAsynIoOperation& operation)
 }
 
 void CAsynIoOperationObjects::detach_all(IAsynIoOperationEvents* sink) {
-    std::vector<operation_listeners> detached; // released after the lock
+    std::vector<operation_listeners> detached; // released outside the lock
     const std::scoped_lock guard(lock_);
     const auto first = operations_.lower_bound({sink, nullptr});
     auto last = first;

@@ -8,14 +8,15 @@
 
 namespace framework {
 
-// The operations of every sink, so that all of them can be cut off at once. From any thread.
+// All attached operations, indexed by sink, so that a sink's operations can be detached at once. Thread-safe.
 class CAsynIoOperationObjects {
 public:
     void add(CAsynIoOperation& operation);
     operation_listeners remove(CAsynIoOperation& operation);
     void detach_all(IAsynIoOperationEvents* sink);
 
-    // Cuts off what is left when the frame has stopped. No sink is touched: its library may be gone.
+    // Detaches what is left when the frame has stopped. Sinks are not released: their libraries may have been
+    // unloaded.
     void forget_all();
 
 private:

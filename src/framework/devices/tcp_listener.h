@@ -7,7 +7,8 @@
 
 namespace framework {
 
-// Accepts a connection with each Accept, and hands it to the client as a CAsynTcpSocket on the operation.
+// A listening socket. Each Accept completes with one connection, attached to the operation as a
+// CAsynTcpSocket.
 class CAsynTcpListener final : public platform::com_object<IAsynTcpListener2, CAsynIoOperationLayer> {
 public:
     explicit CAsynTcpListener(singleton_instance& engine) : engine_(engine), accepts_(engine.accepts) {}

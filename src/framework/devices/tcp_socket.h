@@ -10,8 +10,8 @@ struct IAsynPlainTcpSocket : IAsynTcpSocket {
     static constexpr guid iid = "{5E0C7A3B-91D4-4F68-B2A7-3C8D16E4F059}"_guid;
 };
 
-// A TCP connection as clients see it. It is open from Connect on, whatever comes of that, until Close; then
-// it may connect again.
+// A TCP connection's COM object. It is open from Connect, even a failed one, until Close, and may then
+// connect again.
 class CAsynTcpSocket final : public CAsynIoDevice<IAsynPlainTcpSocket> {
 public:
     explicit CAsynTcpSocket(singleton_instance& engine) : CAsynIoDevice(engine), socket_(engine) {}

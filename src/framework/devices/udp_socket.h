@@ -5,7 +5,7 @@
 
 namespace framework {
 
-// A datagram socket as clients see it. It is open while it is bound.
+// A UDP socket's COM object. It is open while it is bound.
 class CAsynUdpSocket final : public CAsynIoDevice<IAsynUdpSocket, IAsynUdpSocket2> {
 public:
     explicit CAsynUdpSocket(singleton_instance& engine) : CAsynIoDevice(engine), socket_(engine) {}
