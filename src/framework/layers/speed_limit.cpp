@@ -8,7 +8,7 @@ namespace framework {
 namespace {
 
 constexpr std::uint32_t quarter_ms = 250;
-constexpr std::uint32_t retry_ms = 125; // after which somebody refused asks again
+constexpr std::uint32_t retry_ms = 125; // how long a refused caller should wait
 
 std::uint64_t current_quarter() {
     return platform::tick64() / quarter_ms;
@@ -36,7 +36,7 @@ HRESULT CSpeedLimit::GetLimit(std::uint32_t* limit) {
     return S_OK;
 }
 
-// Parents are asked first; what they grant stays charged to them also when less is granted here.
+// The parent is asked first. Its grant stays charged to it even if less is granted here.
 HRESULT CSpeedLimit::Request(std::uint32_t wanted, std::uint32_t* granted, std::uint32_t* wait) {
     std::uint32_t offered = wanted;
     if (const com_ptr<ISpeedLimit> parent = this->parent()) {
@@ -78,7 +78,7 @@ HRESULT CSpeedLimit::GetSpeed(std::uint32_t* speed) {
 }
 
 HRESULT CSpeedLimit::SetParent(ISpeedLimit* parent) {
-    com_ptr<ISpeedLimit> changed = parent; // the old one is released after the lock
+    com_ptr<ISpeedLimit> changed = parent; // the old one is released outside the lock
     const std::scoped_lock guard(lock_);
     std::swap(parent_, changed);
     return S_OK;

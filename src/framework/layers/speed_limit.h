@@ -8,13 +8,13 @@
 
 namespace framework {
 
-// A byte budget for every quarter of a second: a quarter of the limit, and a quarter of what the traffic of
-// the last two and a half seconds fell short of it. Any thread may ask.
+// Grants a byte budget per quarter of a second: a quarter of the limit, plus a quarter of the amount by which
+// the speed over the last 2.5 seconds fell short of the limit. Thread-safe.
 class CSpeedLimit final : public platform::com_object<ISpeedLimit> {
 public:
     CSpeedLimit();
 
-    HRESULT SetLimit(std::uint32_t limit) override; // holds from the next quarter on
+    HRESULT SetLimit(std::uint32_t limit) override; // takes effect in the next quarter
     HRESULT GetLimit(std::uint32_t* limit) override;
     HRESULT Request(std::uint32_t wanted, std::uint32_t* granted, std::uint32_t* wait) override;
     HRESULT AddBytes(std::uint32_t bytes) override;
@@ -29,7 +29,7 @@ private:
     com_ptr<ISpeedLimit> parent_;
     plugin_support::speed_calculator meter_;
     std::uint32_t limit_ = unlimited;
-    std::optional<std::uint64_t> quarter_; // the one that the budget is for; none before a limited request
+    std::optional<std::uint64_t> quarter_; // that budget_ is for; none before the first limited request
     std::uint32_t budget_ = 0;
 };
 

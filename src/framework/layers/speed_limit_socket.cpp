@@ -22,7 +22,7 @@ HRESULT CAsynSpeedLimitSocket::start(IAsynIoOperation* operation, direction way)
         if (succeeded(set)) waiting_[way] = started;
         return set;
     }
-    // A read keeps the window that it was granted; a write gets its own one back.
+    // On completion a read keeps the granted window; a write has its original one restored.
     started->push_layer(this, {way, offset, way == reading ? granted : length});
     started->SetOpBufferRange(offset, granted);
     const HRESULT result = (inner_.get()->*transfer)(started);
@@ -33,7 +33,7 @@ HRESULT CAsynSpeedLimitSocket::start(IAsynIoOperation* operation, direction way)
     return result;
 }
 
-// A request that is refused only now still has to end.
+// The client already got S_OK, so a request that is refused now must still complete.
 HRESULT CAsynSpeedLimitSocket::OnTimer(std::uint32_t way) {
     const com_ptr<CAsynIoOperation> operation = std::move(waiting_[way]);
     if (operation && failed(start(operation.get(), static_cast<direction>(way))))

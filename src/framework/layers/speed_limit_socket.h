@@ -8,12 +8,12 @@
 
 namespace framework {
 
-// Another socket, whose reads and writes move no more at a time than their limits grant. When that is
-// nothing, the request waits and asks again. One of each kind can wait. For the frame thread only.
+// Wraps a socket so that each read and write transfers at most what its limit grants. A request that is
+// granted nothing retries on a timer; one read and one write can wait like this. Frame thread only.
 class CAsynSpeedLimitSocket final
     : public socket_layer<with_complete_io<IAsynTcpSocket, IAsynTimerEvents, CAsynIoOperationLayer>> {
 public:
-    // Without a limit, everything goes.
+    // A null limit leaves that direction unlimited.
     CAsynSpeedLimitSocket(IAsynFrame* frame, IAsynTcpSocket* inner, ISpeedLimit* read, ISpeedLimit* write)
         : socket_layer(inner), frame_(frame), limits_{write, read} {}
 
@@ -33,8 +33,8 @@ private:
     void OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) override;
 
     const com_ptr<IAsynFrame> frame_;
-    const com_ptr<ISpeedLimit> limits_[2]; // by direction, as the timers are numbered
-    com_ptr<CAsynIoOperation> waiting_[2]; // for something to be granted
+    const com_ptr<ISpeedLimit> limits_[2]; // by direction, which is also the timer id
+    com_ptr<CAsynIoOperation> waiting_[2]; // requests that wait for a grant
 };
 
 } // namespace framework
