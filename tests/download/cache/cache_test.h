@@ -1,10 +1,11 @@
-// The disk cache on a running frame, with a sink that records what it is told.
+// The disk cache on a running frame, with a sink that records its notices.
 #pragma once
 
 #include "download/cache/file_io_system_imp.h"
 #include "framework/loaded_frame.h"
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/host_access/file_io_system.h"
+#include "plugin_support/host_access/setting.h"
 
 #include <random>
 #include <thread>
@@ -74,10 +75,12 @@ struct space_waiter : platform::com_object<IDataOutputEvents> {
 // Everything but the constructor, the destructor, run and wait_until is for the frame thread.
 class cache_fixture {
 public:
-    explicit cache_fixture(file_factory files = create_frame_file) {
+    explicit cache_fixture(file_factory files = create_frame_file, const setting_values& settings = {}) {
         run([&] {
             plugin_support::module_frame = frame_.frame;
+            plugin_support::create_setting(make_settings(settings).get());
             cache = platform::make_object<CFileIoSystemImp>(std::move(files));
+            plugin_support::destroy_setting();
         });
     }
     ~cache_fixture() {
@@ -88,6 +91,7 @@ public:
         EXPECT_EQ(page_memory::live_pages(), 0u);
     }
 
+    // Completions that an earlier action has posted are delivered first.
     void run(const std::function<void()>& action) { frame_.run(action); }
     void wait_until(const std::function<bool()>& condition) {
         for (bool met = false; run([&] { met = condition(); }), !met;)
