@@ -37,7 +37,7 @@ struct IFileIoSystem : IUnknown {
     virtual HRESULT SetUnitFile(std::uint32_t unit, tagSTRING path, tagRANGE_ARRAY valid,
                                 std::int32_t keep_open, std::int32_t read_only) = 0;
     // Closes the unit's file, so that it can be renamed, resized or deleted. Cached pages stay. Writes
-    // that have not begun wait for the next file; reads fail, unless the unit gets one at once.
+    // that have not begun wait for the next file. Reads under way fail, unless the unit gets one at once.
     virtual HRESULT DetachUnitFile(std::uint32_t unit) = 0;
     // Closes the unit and its file. Data that was not flushed is dropped, and the sink is not called again.
     virtual HRESULT CloseUnit(std::uint32_t unit) = 0;

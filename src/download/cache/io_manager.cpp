@@ -132,7 +132,7 @@ void io_manager::on_operation_end(std::intptr_t number, std::uint32_t error, std
     const bool file_changed = running.file_generation != unit.file().generation();
     if (request.type == io_type::read) {
         if (request.payload.ranges().empty()) return finish(entry, {completed}); // all of it was discarded
-        if (file_changed && unit.file().has_path()) {                            // the new file's bytes count
+        if (file_changed) { // what it brought may not be what the next file holds
             running.pages_done = 0;
             return start(entry);
         }
