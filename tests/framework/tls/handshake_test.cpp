@@ -65,6 +65,17 @@ TEST_F(tls_handshake, trusts_an_own_authority_only_through_ca_file) {
     }
 }
 
+TEST_F(tls_handshake, trusts_the_systems_store_beside_ca_file) {
+    test_authority of_system;
+    const nginx_server server({of_system.issue()});
+    setenv("SSL_CERT_FILE", of_system.ca_file().c_str(), 1); // where OpenSSL looks for that store
+    {
+        started_frame started(trusting());
+        EXPECT_EQ(tls_client(started).connect(server.port()), established);
+    }
+    unsetenv("SSL_CERT_FILE");
+}
+
 TEST_F(tls_handshake, over_a_connected_socket_checks_the_given_name_or_the_address) {
     const nginx_server by_name({authority.issue({"DNS:files.example,DNS:*.sync.example"})});
     const nginx_server by_address({authority.issue({"IP:127.0.0.1"})});
