@@ -33,6 +33,8 @@ TEST_F(tls_stream, from_a_server_that_speaks_first_and_then_cuts_it) {
         server.type("hello");
         ASSERT_EQ(client.connect(server.port()), established);
         EXPECT_EQ(client.read(), "hello\n");
+        client.write("reply\n"); // the server may be blocked in a read, and then ignores its keyboard
+        server.find_line("reply");
         server.type("q");
         EXPECT_EQ(client.read_to_end(), "");
         EXPECT_FALSE(client.has_closing_alert());
