@@ -30,6 +30,9 @@ public:
         return {};
     }
 
+    // Ends the program at once, without letting it clean up.
+    void kill_now() const { kill(process_, SIGKILL); }
+
 private:
     std::FILE* const output_;
     int process_ = 0;

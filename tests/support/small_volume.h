@@ -2,26 +2,30 @@
 
 #include "support/scratch_folder.h"
 
+#include <cstdint>
 #include <cstdlib>
+#include <fcntl.h>
 #include <sched.h>
 #include <string>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
+#include <unistd.h>
 
 // A file system of a few megabytes, to be filled. Only this process sees it, so it never stays behind.
 class small_volume {
 public:
     static constexpr std::size_t size = 8 << 20;
 
-    // "tmpfs" or "ext4"
-    explicit small_volume(const std::string& type) {
+    // The type is "tmpfs" or "ext4".
+    explicit small_volume(const std::string& type, std::size_t bytes = size) {
         static const bool alone =
             unshare(CLONE_NEWNS) == 0 && mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
-        const std::string image = folder_.native() / "image", root = native();
-        std::filesystem::create_directory(root);
-        mounted_ =
-            alone && (type == "tmpfs" ? mount("", root.c_str(), "tmpfs", 0, "size=8m") == 0
-                                      : runs("truncate -s 8M " + image) && runs("mkfs.ext4 -qm0 " + image) &&
-                                            runs("mount -o loop " + image + ' ' + root));
+        const std::string length = std::to_string(bytes);
+        std::filesystem::create_directory(native());
+        mounted_ = alone &&
+                   (type == "tmpfs" ? mount("", native().c_str(), "tmpfs", 0, ("size=" + length).c_str()) == 0
+                                    : runs("truncate -s " + length + ' ' + image()) &&
+                                          runs("mkfs.ext4 -qm0 " + image()) && mount_image());
     }
     ~small_volume() {
         if (mounted_) umount2(native().c_str(), MNT_DETACH);
@@ -31,7 +35,21 @@ public:
     std::filesystem::path native() const { return folder_.native() / "volume"; }
     std::string path(const std::string& name) const { return folder_.path("volume\\" + name); }
 
+    // Stops an ext4 volume as a power cut does: what was not flushed is lost, and every later access fails.
+    bool cut_power() const {
+        constexpr unsigned long shutdown = _IOR('X', 125, std::uint32_t); // EXT4_IOC_SHUTDOWN
+        std::uint32_t without_journal_flush = 2;
+        const int root = open(native().c_str(), O_RDONLY | O_CLOEXEC);
+        const bool stopped = ioctl(root, shutdown, &without_journal_flush) == 0;
+        close(root);
+        return stopped;
+    }
+    // Mounts an ext4 volume again, which replays its journal. No file on it may be open.
+    bool remount() const { return umount(native().c_str()) == 0 && mount_image(); }
+
 private:
+    std::string image() const { return folder_.native() / "image"; }
+    bool mount_image() const { return runs("mount -o loop " + image() + ' ' + native().string()); }
     static bool runs(const std::string& command) {
         return std::system(("PATH=$PATH:/usr/sbin:/sbin; " + command + " >/dev/null 2>&1").c_str()) == 0;
     }
