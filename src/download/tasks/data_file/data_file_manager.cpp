@@ -154,7 +154,7 @@ void data_file_manager::create_files() {
     try {
         if (exist) {
             handler_->release_file();
-            files_.recreate(file_.get_full_path());
+            files_.recreate(file_.get_full_path(), !file_.get_received().ranges().empty());
         } else {
             files_.create(file_.get_full_path());
         }

@@ -8,7 +8,6 @@
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/files/files.h"
 #include "plugin_support/files/temp_filename.h"
-#include "plugin_support/framework_client/file_device.h"
 
 namespace ferrant {
 namespace {
@@ -59,10 +58,13 @@ void delete_data_folder(const std::string& folder) {
 void download_files::create(const std::string& path) {
     keep_saving(cfgfile_manager(cfg_file_name(path), record_));
     path_ = path;
-    size_data_file(false);
+    if (record_.is_size_known())
+        start_sizing(plugin_support::asyn_create_file);
+    else
+        empty_data_file();
 }
 
-void download_files::recreate(const std::string& path) {
+void download_files::recreate(const std::string& path, bool keep_data) {
     saver_.reset();
     if (path != path_) {
         move_to(path);
@@ -71,7 +73,10 @@ void download_files::recreate(const std::string& path) {
         progress.write_cfg(record_);
         keep_saving(std::move(progress));
     }
-    size_data_file(true);
+    if (record_.is_size_known())
+        start_sizing(plugin_support::asyn_resize_file);
+    else if (!keep_data)
+        empty_data_file();
 }
 
 void download_files::move_to(const std::string& path) {
@@ -86,16 +91,15 @@ void download_files::move_to(const std::string& path) {
     delete_cfg_file(cfg_file_name(std::exchange(path_, path)));
 }
 
-void download_files::size_data_file(bool exists) {
-    if (!record_.is_size_known()) {
-        if (record_.ranges.downloaded.ranges().empty()) file_ex(data_path(), file_ex::create_always);
-        return;
-    }
+void download_files::empty_data_file() {
+    const file_ex emptied(data_path(), file_ex::create_always);
+}
+
+void download_files::start_sizing(decltype(plugin_support::asyn_create_file)& request) {
     vorhelm_assert(!is_sizing());
     sizing_ = create_operation(0);
     if (!sizing_) throw file_exception("createfile error", platform::not_enough_memory);
-    const auto start = exists ? plugin_support::asyn_resize_file : plugin_support::asyn_create_file;
-    start(round_up_to_pages(record_.file_size), data_path(), *sizing_);
+    request(round_up_to_pages(record_.file_size), data_path(), *sizing_);
 }
 
 void download_files::on_io_complete(plugin_support::asyn_io_operation* operation) {

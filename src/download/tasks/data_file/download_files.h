@@ -2,6 +2,7 @@
 
 #include "download/tasks/progress/progress_saver.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
+#include "plugin_support/framework_client/file_device.h"
 
 #include <optional>
 
@@ -32,8 +33,8 @@ public:
     // Creates both files as the record describes them. A data file of known size is made in the background.
     void create(const std::string& path);
     // Moves existing files to the path and makes them fit the record again. A known size is set in the
-    // background.
-    void recreate(const std::string& path);
+    // background. With an unknown one the data file is emptied, unless its data is to be kept.
+    void recreate(const std::string& path, bool keep_data);
     // Opens the files of an earlier run and fills the record. What a short data file lacks is taken out of
     // it. Returns no_task_error, or why the download cannot be continued; it does not throw.
     task_error open(const std::string& path);
@@ -54,7 +55,8 @@ private:
     std::string data_path_for(const std::string& path) const;
     void move_to(const std::string& path);
     void keep_saving(cfgfile_manager file);
-    void size_data_file(bool exists);
+    void empty_data_file();
+    void start_sizing(decltype(plugin_support::asyn_create_file)& request);
     void stop_sizing() { delete_operation(std::exchange(sizing_, nullptr)); }
 
     cfgdata_info& record_;
