@@ -120,14 +120,15 @@ protected:
     void apply_right_bcids(std::uint64_t size) {
         files().apply_hub_bcids(gcid_from_one_server, content.bcids(size), calc_block_size(size));
     }
-    // Returns the ranges that the dispatcher would fetch, as text.
-    std::string missing() {
+    // Returns the ranges that the dispatcher would fetch.
+    range_queue missing_ranges() {
         range_queue ranges;
         plugin_support::CRangesSetter setter(&ranges);
         std::uint64_t size = 0;
         files().GetUndownloadRanges(&setter, &size);
-        return ranges.to_short_string();
+        return ranges;
     }
+    std::string missing() { return missing_ranges().to_short_string(); }
     static std::string text(const range_list& ranges) { return range_queue(ranges).to_short_string(); }
 
     const scratch_folder folder;
