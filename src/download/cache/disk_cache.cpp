@@ -21,7 +21,7 @@ disk_cache::disk_cache(file_factory files)
 
 void disk_cache::attach_file(unit_id unit, file_options file, const range_queue& held) {
     units_[unit].attach_file(std::move(file), held);
-    io_.drop_ranges(unit, io_type::write, held);
+    io_.drop_ranges(unit, io_type::write, held); // an interrupted write need not be repeated for them
     rest_reader_.read_new_and_failed(units_[unit]);
     apply_flush_rule();
     wake_waiters_if_room();

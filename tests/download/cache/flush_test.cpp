@@ -120,6 +120,21 @@ TEST_F(flush, a_short_write_goes_on_at_the_last_whole_page) {
     EXPECT_THAT(sink->unit_errors, ElementsAre(250));
 }
 
+TEST_F(flush, writes_that_a_detach_aborts_go_to_the_next_file_unless_it_holds_their_bytes) {
+    disk.files["b"] = content.substr(0, page);
+    run([&] {
+        unit = open(0, "a");
+        write_pages(unit, 0, 2);
+        cache->FlushUnit(unit);
+        cache->DetachUnitFile(unit);
+        attach(unit, "b", page_bytes(0));
+    });
+    drain();
+    EXPECT_THAT(sink->unit_errors, IsEmpty());
+    EXPECT_EQ(sink->flushed, range_queue(page_bytes(1)));
+    EXPECT_TRUE(disk.files["b"] == content.substr(0, 2 * page));
+}
+
 TEST_F(flush, an_edge_page_is_not_written_until_its_known_bytes_were_read) {
     disk.files["a"] = content.substr(0, 100);
     run([&] {
