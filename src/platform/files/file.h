@@ -111,4 +111,7 @@ bool copy_file(std::string_view from, std::string_view to, if_exists target = if
 // Deletes a file, or a symbolic link itself. Fails with access_denied for a folder.
 bool delete_file(std::string_view path);
 
+// Flushes the folder that holds the path. What was created, moved or deleted there then survives a power cut.
+bool flush_folder_of(std::string_view path);
+
 } // namespace platform

@@ -121,4 +121,9 @@ bool delete_file(std::string_view path) {
     return place && report(unlink_entry({place->folder(), place->name()}));
 }
 
+bool flush_folder_of(std::string_view path) {
+    const auto place = locate(path);
+    return place && report(flush_name(*place));
+}
+
 } // namespace platform

@@ -3,6 +3,7 @@
 #include "platform/debug_text.h"
 #include "platform/error.h"
 #include "platform/files/directory.h"
+#include "platform/files/file.h"
 #include "plugin_support/base/assertion.h"
 #include "plugin_support/base/exceptions.h"
 #include "plugin_support/com/module_frame.h"
@@ -153,6 +154,9 @@ void download_files::finish(const std::string& final_path, std::uint64_t size) {
     } catch (const file_exception& failure) { // the download is finished all the same
         log_failure("delete " + progress, failure);
     }
+    // The client will rely on the file: a power cut must not take its name away again.
+    if (!platform::flush_folder_of(final_path))
+        log_failure("finish " + final_path, file_exception("flush folder error", platform::last_error()));
 }
 
 void download_files::remove() {

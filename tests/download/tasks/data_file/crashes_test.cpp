@@ -71,15 +71,17 @@ private:
 
     // Returns the time that the download took.
     steady_clock::duration play_to_the_end() {
-        running_program player(command());
-        player.find_line("");
+        std::optional<running_program> player(command());
+        player->find_line("");
         const auto start = steady_clock::now();
-        const std::string ending = player.find_line("");
+        const std::string ending = player->find_line("");
         const auto duration = steady_clock::now() - start;
+        player.reset();
 
         // It fetches no byte that was saved.
         EXPECT_EQ(ending,
                   "completed " + std::to_string(size_ - saved_.total_length()) + ' ' + right_ids() + '\n');
+        EXPECT_TRUE(!volume_ || (volume_->cut_power() && volume_->remount())); // what is complete stays so
         EXPECT_THAT(names_on_disk(folder_), ElementsAre("file"));
         expect_right_file();
         return duration;
