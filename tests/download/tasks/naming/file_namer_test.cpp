@@ -3,10 +3,10 @@
 #include "download/tasks/naming/safe_name.h"
 #include "download/tasks/naming/source_choice.h"
 #include "download/tasks/progress/cfgfile_manager.h"
-#include "platform/com/com_object.h"
 #include "platform/text/text.h"
 #include "plugin_support/files/temp_filename.h"
 #include "plugin_support/host_access/back_agent.h"
+#include "support/listing_agent.h"
 #include "support/scratch_folder.h"
 
 #include <gmock/gmock.h>
@@ -17,34 +17,11 @@ namespace {
 using testing::EndsWith;
 using testing::SizeIs;
 
-// Stands for the tracker agent while it exists: "avi" and "rar" are the listed extensions.
+// Makes "avi" and "rar" the listed extensions while it exists.
 class listed_extensions {
 public:
-    listed_extensions() { plugin_support::module_back_agent = platform::make_object<agent>(); }
+    listed_extensions() { plugin_support::module_back_agent = platform::make_object<listing_agent>(); }
     ~listed_extensions() { plugin_support::module_back_agent = nullptr; }
-
-private:
-    struct agent final : platform::com_object<IBackAgent> {
-        HRESULT IsListedExtension(std::uint32_t length, const char* extension) override {
-            const std::string_view text(extension, length);
-            return text == "avi" || text == "rar";
-        }
-        HRESULT Advise(IBackAgentEvents*) override { return E_NOTIMPL; }
-        HRESULT Unadvise(IBackAgentEvents*) override { return E_NOTIMPL; }
-        HRESULT SetProxy(const system_proxy_record*) override { return E_NOTIMPL; }
-        HRESULT GetVersion(std::uint32_t*) override { return E_NOTIMPL; }
-        HRESULT GetCommandVersion(std::uint32_t*) override { return E_NOTIMPL; }
-        HRESULT CreateCommandSender(std::int32_t, std::uint32_t, const char*, std::uint32_t,
-                                    ICommandSender**) override {
-            return E_NOTIMPL;
-        }
-        HRESULT GetStatisticsSender(ICommandSender**) override { return E_NOTIMPL; }
-        HRESULT Reserved10(std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t) override {
-            return E_NOTIMPL;
-        }
-        HRESULT Reserved12(std::int32_t) override { return E_NOTIMPL; }
-        HRESULT Reserved13() override { return E_NOTIMPL; }
-    };
 };
 
 name_source answered(const std::string& name, std::uint64_t size = 1) {
