@@ -101,6 +101,7 @@ task_error data_file_manager::open_continued_task() {
 
 task_error data_file_manager::open_from_progress_file() {
     vorhelm_assert(!handler_);
+    file_.set_file_name(fit_name(file_.get_file_name())); // as it was when the files were created
     if (const task_error error = files_.open(file_.get_full_path()); error != no_task_error) return error;
     if (record_.kind == source_kind::other) parameters_.mode = resource_mode::single_mirror;
     if (record_.kind == source_kind::origin) parameters_.mode = resource_mode::origin_only;

@@ -152,6 +152,16 @@ TEST_F(downloads, end_inside_their_folder_whatever_they_are_called) {
     EXPECT_EQ(names_on_disk(folder.native()).size(), 4);
 }
 
+TEST_F(downloads, with_a_name_that_was_cut_are_continued_under_the_whole_name) {
+    const running_host host;
+    download_plan plan = plan_for(std::string(300, 'a'), 1'000'000);
+    plan.stop_after = 1;
+    ASSERT_EQ(play(host, plan).end, ending::stopped);
+    plan.stop_after.reset();
+    plan.continued = true;
+    EXPECT_EQ(play(host, plan).end, ending::completed);
+}
+
 TEST_F(downloads, that_do_not_fit_the_disk_fail_at_creation_and_leave_no_files) {
     for (const char* type : {"tmpfs", "ext4"}) {
         const small_volume volume(type);
