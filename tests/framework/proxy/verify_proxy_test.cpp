@@ -21,7 +21,8 @@ std::string http_request(const std::string& authorization = {}) {
 
 class verify_proxy : public testing::Test {
 protected:
-    explicit verify_proxy(std::uint32_t clock_rate = 1) : clock(clock_rate) {}
+    explicit verify_proxy(const setting_values& mode = {}, std::uint32_t clock_rate = 1)
+        : clock(clock_rate), started(mode) {}
 
     HRESULT call(system_proxy_record& record, std::uint32_t& result) {
         return started.frame->VerifyProxy(&record, static_cast<std::intptr_t>(cancel.get()), &result);
@@ -103,7 +104,13 @@ TEST_F(verify_proxy, finds_that_nobody_listens) {
         EXPECT_EQ(verify(proxy_record(type, nobody.port())).get(), proxy_unreachable);
 }
 
-TEST_F(verify_proxy, has_closed_its_connection_when_it_returns_after_a_cancel) {
+struct verify_proxy_in_mode : verify_proxy, testing::WithParamInterface<setting_values> {
+    verify_proxy_in_mode() : verify_proxy(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(all, verify_proxy_in_mode,
+                         testing::Values(setting_values{}, port_less_mode, ui_mode));
+
+TEST_P(verify_proxy_in_mode, has_closed_its_connection_when_it_returns_after_a_cancel) {
     for (const auto& [type, greeting] :
          {std::pair{SOCKS5_PROXY, without_login.expected}, {HTTP_PROXY, http_request()}}) {
         auto result = verify(proxy_record(type, proxy.port()));
@@ -115,7 +122,7 @@ TEST_F(verify_proxy, has_closed_its_connection_when_it_returns_after_a_cancel) {
 }
 
 // A plug-in that unloads may wait for its thread, so the call has to return before that.
-TEST_F(verify_proxy, returns_when_the_loop_ends_and_when_none_runs) {
+TEST_P(verify_proxy_in_mode, returns_when_the_loop_ends_and_when_none_runs) {
     auto socks = verify(proxy_record(SOCKS5_PROXY, proxy.port()));
     const plain_socket first = proxy.serve({{without_login.expected, ""}});
     auto http = verify(proxy_record(HTTP_PROXY, proxy.port()));
@@ -128,7 +135,7 @@ TEST_F(verify_proxy, returns_when_the_loop_ends_and_when_none_runs) {
     EXPECT_EQ(verify(proxy_record(HTTP_PROXY, proxy.port())).get(), proxy_test_not_run);
 }
 
-TEST_F(verify_proxy, returns_when_start_cancel_and_stop_race) {
+TEST_P(verify_proxy_in_mode, returns_when_start_cancel_and_stop_race) {
     std::vector<std::future<std::uint32_t>> results;
     for (int i = 0; i < 20; ++i) {
         results.push_back(verify(proxy_record(i % 2 ? SOCKS5_PROXY : HTTP_PROXY, proxy.port())));
@@ -140,7 +147,7 @@ TEST_F(verify_proxy, returns_when_start_cancel_and_stop_race) {
 }
 
 struct verify_proxy_with_fast_clock : verify_proxy {
-    verify_proxy_with_fast_clock() : verify_proxy(1000) {}
+    verify_proxy_with_fast_clock() : verify_proxy({}, 1000) {}
 };
 
 TEST_F(verify_proxy_with_fast_clock, gives_up_on_a_silent_proxy) {
