@@ -1,9 +1,7 @@
 #pragma once
 
-#include "interfaces/data_output_events.h"
+#include "plugin_support/com/waiter_list.h"
 #include "plugin_support/host_access/file_io_system.h"
-
-#include <deque>
 
 namespace ferrant {
 
@@ -19,13 +17,12 @@ public:
     void add(IDataOutputEvents* waiter);
     void remove(IDataOutputEvents* waiter);
     // Calls every waiter once, in order. During its call a waiter may wait again, and may remove any other.
-    void wake_all();
+    void wake_all() { waiters_.notify(); }
 
 private:
     const plugin_support::file_io_system cache_ = plugin_support::module_file_io_system;
     IDataOutputEvents& listener_;
-    std::deque<IDataOutputEvents*> waiting_;
-    std::deque<IDataOutputEvents*> waking_; // taken out by wake_all and not called yet
+    plugin_support::waiter_list waiters_;
 };
 
 } // namespace ferrant

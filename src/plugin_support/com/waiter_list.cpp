@@ -1,25 +1,20 @@
-#include "download/cache/space_waiters.h"
+#include "plugin_support/com/waiter_list.h"
 
 #include <algorithm>
 
-namespace brundle {
-namespace {
+namespace plugin_support {
 
-constexpr std::uint32_t room_message = 1;
-
-} // namespace
-
-void space_waiters::add(IDataOutputEvents* waiter) {
+void waiter_list::add(IDataOutputEvents* waiter) {
     if (std::ranges::count(waiting_, waiter) == 0 && std::ranges::count(woken_, waiter) == 0)
         waiting_.push_back(waiter);
 }
 
-void space_waiters::remove(IDataOutputEvents* waiter) {
+void waiter_list::remove(IDataOutputEvents* waiter) {
     std::erase(waiting_, waiter);
     std::erase(woken_, waiter);
 }
 
-void space_waiters::notify() {
+void waiter_list::notify() {
     woken_.insert(woken_.end(), waiting_.begin(), waiting_.end());
     waiting_.clear();
     while (!woken_.empty()) {
@@ -29,8 +24,4 @@ void space_waiters::notify() {
     }
 }
 
-void space_waiters::notify_later() {
-    if (!waiting_.empty()) post_message(room_message, 0, 0);
-}
-
-} // namespace brundle
+} // namespace plugin_support
