@@ -256,6 +256,7 @@ TEST_P(every_mode, stops_on_the_frame_thread_without_delivering_what_is_pending)
     });
     started.stop([&] { EXPECT_EQ(listener->Close(), S_OK); });
     EXPECT_EQ(outcome_of(accept.get()), aborted);
+    EXPECT_EQ(sink->Release(), 1u); // the frame drops its reference without touching the sink
 }
 
 // ---- Port-less mode ----
