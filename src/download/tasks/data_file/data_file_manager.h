@@ -37,7 +37,7 @@ public:
     HRESULT OnWritable() override;
 
     bool can_write() const { return ignores_writes() || !waiters_.is_cache_full(); }
-    // An empty write, which must be at position 0, only has the files created.
+    // Takes bytes from a source. An empty write, which must be at position 0, only prepares the files.
     void write(const file_piece& piece, std::string_view url);
 
     // The life of the files.
@@ -46,8 +46,9 @@ public:
     task_error open_continued_task();
     // Starts verifying the blocks of a continued task; one that is whole already becomes complete.
     void new_bcid_operation();
-    // Creates the files, or gives them a changed size, if the time for that has come.
+    // Creates the files once name, folder and size allow it, or resizes them after a change of size.
     void prepare_files();
+    // Does the same, after dropping the hub's BCIDs and all receivers if only the origin is used now.
     void prepare_after_mode_change();
     bool is_creation_pending() const { return files_.is_sizing(); }
     // Starts writing all that was received to the data file.

@@ -10,7 +10,7 @@
 
 namespace ferrant {
 
-// Bytes of the file in somebody else's memory.
+// A range of the file and its bytes, which the caller owns.
 struct file_piece {
     range where;
     const char* data;
