@@ -87,6 +87,7 @@ TEST_F(tls_handshake, over_a_connected_socket_checks_the_given_name_or_the_addre
         {by_name, "", aborted},
         {by_address, "", established},
         {by_address, "files.example", aborted},
+        {by_address, "127.0.0.1.example", aborted},
     };
     started_frame started(trusting());
     for (const auto& [server, name, expected] : cases) {
