@@ -1,4 +1,5 @@
 // Asynchronous files on a real frame, with and without a port.
+#include "framework/files/watched_syncs.h"
 #include "framework/request.h"
 #include "interfaces/asyn_file.h"
 #include "mempool/mempool.h"
@@ -188,6 +189,23 @@ TEST_P(asyn_file, stays_open_after_a_failed_request) {
     EXPECT_EQ(transfer.run(at(4, &IAsynFile::Read)), failure(platform::end_of_file));
     EXPECT_EQ(transfer.run(at(0, &IAsynFile::Read)), moved(4));
     EXPECT_EQ(transfer.text(4), "kept");
+}
+
+TEST_P(asyn_file, succeeds_in_flushes_and_unbuffered_writes_only_when_the_disk_does) {
+    const outcome lost = failure(platform::io_device_error);
+    request unaligned(started, "abc");
+    slip_request aligned(started, 2);
+    aligned.fill(pattern(2 * slip_size()));
+    const watched_syncs failing([] { return EIO; });
+
+    ASSERT_EQ(open(path), S_OK);
+    EXPECT_EQ(unaligned.run(at(0, &IAsynFile::Write)), moved(3));
+    EXPECT_EQ(request(started).run(at(0, &IAsynFile::Flush)), lost);
+    EXPECT_EQ(call([&] { return file->Close(); }), S_OK);
+
+    ASSERT_EQ(open(path, platform::flag_unbuffered), S_OK);
+    EXPECT_EQ(unaligned.run(at(0, &IAsynFile::Write)).error, lost.error);
+    EXPECT_EQ(aligned.run(at(0, &IAsynFile::WriteGather)).error, lost.error);
 }
 
 TEST_P(asyn_file, refuses_calls_that_its_state_or_their_arguments_rule_out) {
