@@ -10,7 +10,8 @@
 // a ReadScatter at the end completes with 0 bytes.
 //
 // Close, and the last Release, wait for the transfers that are running and end the requests that have not
-// begun with operation_aborted (995). Afterwards no request touches its buffer or its slips.
+// begun with operation_aborted (995). Afterwards no request touches its buffer or its slips. A running Flush
+// is not waited for, and completes with its own result.
 struct IAsynFile : IAsynIoDevice {
     static constexpr guid iid = "{6B4BA849-DD57-4590-93BD-EF84AE97C193}"_guid;
 

@@ -256,6 +256,22 @@ TEST_P(asyn_file, close_ends_every_request_and_frees_the_file_at_once) {
     EXPECT_EQ(open(path), S_OK);
 }
 
+// A flush can take many seconds, and the frame thread serves every connection.
+TEST_P(asyn_file, close_does_not_wait_for_a_running_flush) {
+    ASSERT_EQ(open(path), S_OK);
+    std::binary_semaphore flushing{0}, closed{0};
+    const watched_syncs slow([&] {
+        flushing.release();
+        return closed.try_acquire_for(std::chrono::minutes(1)) ? 0 : EIO;
+    });
+    request flush(started);
+    flush.start(at(0, &IAsynFile::Flush));
+    flushing.acquire();
+    EXPECT_EQ(call([&] { return file->Close(); }), S_OK);
+    closed.release();
+    EXPECT_EQ(flush.wait(), done);
+}
+
 TEST_P(asyn_file, a_stopping_frame_releases_the_operations_of_outstanding_requests) {
     ASSERT_EQ(open(path, platform::flag_write_through), S_OK);
     const auto sink = platform::make_object<operation_sink>();

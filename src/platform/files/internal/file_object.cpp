@@ -183,9 +183,9 @@ transfer_result file_object::write(std::uint64_t position, const page_list& memo
     return result;
 }
 
+// Holds no lock while it syncs: that can take many seconds, and touches no caller's memory.
 std::uint32_t file_object::flush() {
-    const auto running = join_transfers();
-    if (closed_) return operation_aborted;
+    if (const auto running = join_transfers(); closed_) return operation_aborted;
     return fsync(file_.get()) == 0 ? no_error : file_error(errno);
 }
 

@@ -25,9 +25,9 @@ struct transfer_result {
     std::size_t bytes;
 };
 
-// An open file. Any number of threads may transfer at once. Closing and resizing wait for running transfers;
-// transfers that start after the close fail with operation_aborted. Methods return error codes and do not set
-// last_error().
+// An open file. Any number of threads may transfer at once. Closing and resizing wait for running transfers,
+// but not for flushes; what starts after the close fails with operation_aborted. Methods return error
+// codes and do not set last_error().
 class file_object final : public object {
 public:
     // Takes ownership of the descriptor, unless it fails with sharing_violation.
