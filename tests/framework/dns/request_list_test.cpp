@@ -2,8 +2,11 @@
 
 #include "framework/dns/answers.h"
 #include "framework/own_names.h"
+#include "platform/files/file.h"
+#include "platform/settings/profile.h"
 #include "platform/threads/clock.h"
 #include "platform/threads/wait.h"
+#include "plugin_support/files/folders.h"
 
 #include <future>
 #include <gmock/gmock.h>
@@ -187,6 +190,24 @@ TEST_F(request_list_test, ends_the_requests_of_a_frame_that_stops) {
     EXPECT_EQ(other.result(), dns_result::pending);
     list.end_requests(nullptr);
     EXPECT_EQ(other.result(), dns_result::service_stopped);
+}
+
+TEST_F(request_list_test, reads_and_writes_saved_addresses_in_its_work) {
+    const std::string file = plugin_support::get_app_data_dir(true, true) + "host_db.dat";
+    platform::write_profile(file, "domain_succ", "sync.norvek.example", "10.9.9.9|");
+    lookup unanswered("sync.norvek.example"), answered("sync.norvek.example");
+    submit(unanswered);
+    while (unanswered.result() == dns_result::pending) sent_after(16000);
+    EXPECT_THAT(unanswered.addresses(), ElementsAre("10.9.9.9"));
+
+    submit(answered);
+    platform::reset_event(list.work_event());
+    answer(answer_to(query, {address}));
+    EXPECT_EQ(platform::read_profile(file, "domain_succ", "sync.norvek.example"), "10.9.9.9|");
+    EXPECT_EQ(platform::wait(list.work_event(), 0), platform::wait_status::signalled);
+    list.work();
+    EXPECT_EQ(platform::read_profile(file, "domain_succ", "sync.norvek.example"), "1.2.3.4|");
+    platform::delete_file(file);
 }
 
 TEST_F(request_list_test, asks_nobody_for_what_is_known_here) {
