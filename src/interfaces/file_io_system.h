@@ -9,7 +9,7 @@ struct IFileIoHook;
 struct IFileIoSystemEvents;
 
 // The disk cache. It keeps written data in pages of memory, writes it to the files in batches (flushes) and
-// serves reads. Each open file is a unit, known by an id that is reused after CloseUnit. A unit's valid
+// serves reads. Each open file is a unit, identified by an id that is reused after CloseUnit. A unit's valid
 // ranges are the bytes whose contents are known, on the disk or in memory. A file size of 0 means unknown.
 //
 // Call it on the frame thread. Passing the id of a unit that is not open is a failed assertion, unless stated
@@ -24,7 +24,7 @@ struct IFileIoSystem : IUnknown {
     static constexpr std::int32_t urgent = -1;
 
     // Opens a unit over an existing file that already holds the `valid` ranges. The file is opened at the
-    // first transfer; without `keep_open` it is closed whenever none is under way. The sink is not
+    // first transfer; without `keep_open` it is closed whenever none is in progress. The sink is not
     // referenced: it must live until CloseUnit.
     virtual HRESULT OpenUnit(IFileIoSystemEvents* sink, std::uint64_t file_size, tagSTRING path,
                              tagRANGE_ARRAY valid, std::int32_t keep_open, std::int32_t read_only,
@@ -37,15 +37,15 @@ struct IFileIoSystem : IUnknown {
     virtual HRESULT SetUnitFile(std::uint32_t unit, tagSTRING path, tagRANGE_ARRAY valid,
                                 std::int32_t keep_open, std::int32_t read_only) = 0;
     // Closes the unit's file, so that it can be renamed, resized or deleted. Cached pages stay. Writes
-    // that have not begun wait for the next file. Reads under way fail, unless the unit gets one at once.
+    // that have not started wait for the next file. Reads in progress fail, unless the unit gets one at once.
     virtual HRESULT DetachUnitFile(std::uint32_t unit) = 0;
     // Closes the unit and its file. Data that was not flushed is dropped, and the sink is not called again.
     virtual HRESULT CloseUnit(std::uint32_t unit) = 0;
     virtual HRESULT CloseUnits(std::uint32_t count, const std::uint32_t* units) = 0;
 
-    // Writes all the unit's unwritten data to its file, partly filled pages too. Pages with a transfer under
-    // way follow when that has ended, so the ranges may come in several OnFlushed calls. When no write can be
-    // started now, OnFlushed is called with no ranges before this returns.
+    // Writes all the unit's unwritten data to its file, partly filled pages too. Pages with a transfer in
+    // progress follow when it has completed, so the ranges may come in several OnFlushed calls. When no write
+    // can be started now, OnFlushed is called with no ranges before this returns.
     virtual HRESULT FlushUnit(std::uint32_t unit) = 0;
     virtual HRESULT FlushUnits(std::uint32_t count, const std::uint32_t* units) = 0;
 
@@ -57,7 +57,7 @@ struct IFileIoSystem : IUnknown {
     // After 0, writers stop and wait with AdviseSpaceWaiter.
     virtual std::int32_t CanAcceptData() = 0;
     // Removes the ranges from the valid ones, so that they can be written again. No flush reports them any
-    // more, and reads that wait for them get no notice.
+    // more, and reads that wait for them are not notified.
     virtual HRESULT DiscardRanges(std::uint32_t unit, tagRANGE_ARRAY ranges) = 0;
     // Passes the valid ranges to the setter.
     virtual HRESULT GetUnitRanges(std::uint32_t unit, IRangesSetter* setter) = 0;
@@ -77,11 +77,11 @@ struct IFileIoSystem : IUnknown {
 
     // Sets the memory limit, to at least four times the flush threshold.
     virtual HRESULT SetBufferSize(std::uint32_t bytes) = 0;
-    // Sets how much unwritten data gathers before a flush starts by itself.
+    // Sets how much unwritten data accumulates before a flush starts automatically.
     virtual HRESULT SetFlushThreshold(std::uint32_t bytes) = 0;
 
-    // Registers a waiter for one call: when the next flush ends, or soon after a close or a discard has made
-    // room. It is not referenced, and may register again from inside that call.
+    // Registers a waiter for one call: when the next flush ends, or soon after a close or a discard has freed
+    // memory. It is not referenced, and may register again from inside that call.
     virtual HRESULT AdviseSpaceWaiter(IDataOutputEvents* waiter) = 0;
     virtual HRESULT UnadviseSpaceWaiter(IDataOutputEvents* waiter) = 0;
 
@@ -102,7 +102,7 @@ struct IFileIoSystem : IUnknown {
     virtual HRESULT SetUnitSize(std::uint32_t unit, std::uint64_t file_size) = 0;
 };
 
-// A second id for the same methods.
+// A second IID for the same methods.
 struct IFileIoSystem2 : IFileIoSystem {
     static constexpr guid iid = "{C47E67D9-4ADE-46D0-8391-F679B28D3D27}"_guid;
 };

@@ -124,7 +124,7 @@ void request_list::advance(query_map::iterator entry) {
     auto& [name, query] = *entry;
     std::vector<std::string> addresses;
     std::erase_if(query.system_lookups, [&](const platform::host_lookup& lookup) {
-        if (!lookup.has_ended()) return false;
+        if (!lookup.is_finished()) return false;
         if (addresses.empty()) addresses = lookup.addresses();
         return true;
     });

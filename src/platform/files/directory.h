@@ -13,7 +13,7 @@ namespace platform {
 struct directory_entry {
     std::string_view name; // points into the listing's buffer
     file_info info;
-    bool known = true; // if false, the entry could not be examined: `info` has its type but no size or times
+    bool has_info = true; // false if it could not be examined: `info` has its type but no size or times
 };
 
 // A snapshot of a folder: ".", "..", then its entries sorted by name, ignoring case. Names that the system
@@ -43,13 +43,13 @@ private:
 // Fails with file_not_found if no name matches.
 std::optional<directory_listing> list_directory(std::string_view folder, std::string_view pattern = "*");
 
-enum class folder_access { usual, owner_only };
+enum class folder_access { normal, owner_only };
 
 // Creates a folder, whose parent must exist. Fails with already_exists if a file or folder has that name.
-bool create_directory(std::string_view path, folder_access access = folder_access::usual);
+bool create_directory(std::string_view path, folder_access access = folder_access::normal);
 
 // Creates a folder and its missing parents. Returns true if the folder exists afterwards.
-bool create_directory_tree(std::string_view path, folder_access access = folder_access::usual);
+bool create_directory_tree(std::string_view path, folder_access access = folder_access::normal);
 
 // Removes an empty folder, or a link to a folder.
 bool remove_directory(std::string_view path);

@@ -12,16 +12,17 @@
 namespace platform {
 
 // A temporary file's name is this many bytes longer than that of its file.
-inline constexpr std::size_t spare_name_overhead = 5;
+inline constexpr std::size_t temporary_name_overhead = 5;
 
+// Returns the file's content, or nullopt with the reason in last_error().
 std::optional<std::string> read_whole_file(std::string_view path);
 
-// Creates or replaces a file that nobody keeps open; concurrent writers take turns. A new file is accessible
-// to its owner only. The folder must exist.
+// Creates or replaces a file that is not kept open; concurrent writers are serialised. A new file is
+// accessible to its owner only. The folder must exist.
 bool write_whole_file(std::string_view path, std::string_view content);
 
-// The next two are for a file that its one writer keeps open, for reading and writing with share_read. At no
-// moment can anybody else, in this process or another, open it for writing, move it or delete it
+// The next two are for a file that its only writer keeps open, for reading and writing with share_read. No
+// other caller, in this process or another, can ever open it for writing, move it or delete it
 // (sharing_violation). The file is accessible to its owner only. When they succeed, its content and its name
 // are on the disk.
 

@@ -43,27 +43,27 @@ resolve_function current_resolve_function() {
 } // namespace
 
 struct host_lookup::outcome {
-    std::atomic<bool> has_ended{false};
-    std::vector<std::string> addresses; // constant once has_ended is set
+    std::atomic<bool> is_finished{false};
+    std::vector<std::string> addresses; // constant once is_finished is set
 };
 
 host_lookup::host_lookup(const std::string& host, handle event) : outcome_(std::make_shared<outcome>()) {
     const auto body = [host, event, outcome = outcome_, resolve = current_resolve_function()] {
         outcome->addresses = resolve(host);
-        outcome->has_ended = true;
+        outcome->is_finished = true;
         set_event(event); // fails harmlessly if the event was closed
     };
     if (start_thread(body)) return;
-    outcome_->has_ended = true;
+    outcome_->is_finished = true;
     set_event(event);
 }
 
-bool host_lookup::has_ended() const {
-    return outcome_->has_ended;
+bool host_lookup::is_finished() const {
+    return outcome_->is_finished;
 }
 
 std::vector<std::string> host_lookup::addresses() const {
-    return has_ended() ? outcome_->addresses : std::vector<std::string>();
+    return is_finished() ? outcome_->addresses : std::vector<std::string>();
 }
 
 void replace_host_lookup(resolve_function resolve) {

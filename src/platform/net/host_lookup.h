@@ -16,7 +16,7 @@ class host_lookup {
 public:
     host_lookup(const std::string& host, handle event); // sets the event when it finishes
 
-    bool has_ended() const;
+    bool is_finished() const;
     std::vector<std::string> addresses() const; // dotted; empty until it has finished, or if none was found
 
 private:

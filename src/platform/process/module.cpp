@@ -93,7 +93,7 @@ std::optional<std::string> loaded_library_path(std::string_view file_name) {
     return found ? from_native_path(path) : std::nullopt;
 }
 
-std::optional<code_home> find_code_home(const void* address) {
+std::optional<module_info> find_module(const void* address) {
     const auto wanted = reinterpret_cast<std::uintptr_t>(address);
     std::string path; // empty for the program itself
     std::uintptr_t base = 0;
@@ -110,7 +110,7 @@ std::optional<code_home> find_code_home(const void* address) {
         return inside;
     });
     if (!found) return std::nullopt;
-    return code_home{path.empty() ? program_path() : from_native_path(path).value_or(""), base};
+    return module_info{path.empty() ? program_path() : from_native_path(path).value_or(""), base};
 }
 
 bool is_readable(const void* address) {

@@ -32,13 +32,13 @@ std::string library_path(std::string_view file);
 std::optional<std::string> loaded_library_path(std::string_view file_name);
 
 // The program or library that contains a code address.
-struct code_home {
+struct module_info {
     std::string path;    // empty if the system cannot represent it
     std::uintptr_t base; // the load address
 };
 
 // Returns the module that contains the address, or nullopt if there is no code at it.
-std::optional<code_home> find_code_home(const void* address);
+std::optional<module_info> find_module(const void* address);
 
 // Returns true if a pointer could be read at the address just now. For diagnosing pointers that may dangle.
 bool is_readable(const void* address);

@@ -44,8 +44,8 @@ bool module_can_unload(platform::handle module) {
 }
 
 std::string module_file_name(const void* code) {
-    const auto home = platform::find_code_home(code);
-    return home ? file_name_of(home->path) : "";
+    const auto module = platform::find_module(code);
+    return module ? file_name_of(module->path) : "";
 }
 
 std::string get_interface_module_name(const IUnknown* object) {
@@ -55,16 +55,16 @@ std::string get_interface_module_name(const IUnknown* object) {
 std::string describe_interface_method(const IUnknown* object, std::size_t index) {
     std::array<char, 260> text;
     const void* const code = method_address(object, index);
-    const auto home = platform::find_code_home(code);
-    if (!home || home->path.empty()) {
+    const auto module = platform::find_module(code);
+    if (!module || module->path.empty()) {
         std::snprintf(text.data(), text.size(), "Bad IUnknown:0x%08zX",
                       reinterpret_cast<std::uintptr_t>(object));
         return text.data();
     }
-    const auto version = platform::read_file_version(home->path).value_or(platform::file_version{});
-    std::snprintf(text.data(), text.size(), "%s[%d.%d.%d.%d]:0x%08zX[%zX]", file_name_of(home->path).c_str(),
-                  version.major, version.minor, version.build, version.revision, home->base,
-                  reinterpret_cast<std::uintptr_t>(code) - home->base);
+    const auto version = platform::read_file_version(module->path).value_or(platform::file_version{});
+    std::snprintf(text.data(), text.size(), "%s[%d.%d.%d.%d]:0x%08zX[%zX]",
+                  file_name_of(module->path).c_str(), version.major, version.minor, version.build,
+                  version.revision, module->base, reinterpret_cast<std::uintptr_t>(code) - module->base);
     return text.data();
 }
 

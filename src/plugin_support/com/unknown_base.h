@@ -11,7 +11,7 @@
 namespace plugin_support {
 
 // Aborts the process because an object of this class is destroyed while it is still referenced.
-[[noreturn]] void reference_left(const char* class_name, bool shared_by_threads);
+[[noreturn]] void fail_still_referenced(const char* class_name, bool shared_by_threads);
 
 // A reference count that starts at 1, for the creator. The object may be destroyed directly only while the
 // count is 1. It keeps its library loaded.
@@ -33,7 +33,7 @@ protected:
     reference_counted(const reference_counted&) = delete;
     reference_counted& operator=(const reference_counted&) = delete;
     virtual ~reference_counted() {
-        if (m_dwRef != 1) reference_left(class_name_, !std::is_same_v<Count, std::int32_t>);
+        if (m_dwRef != 1) fail_still_referenced(class_name_, !std::is_same_v<Count, std::int32_t>);
     }
 
 private:

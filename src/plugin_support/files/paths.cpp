@@ -27,8 +27,8 @@ std::string get_exe_dir() {
 }
 
 std::string get_module_path() {
-    const auto home = platform::find_code_home(code_of_this_library());
-    return home ? home->path : "";
+    const auto module = platform::find_module(code_of_this_library());
+    return module ? module->path : "";
 }
 
 std::string get_module_dir() {

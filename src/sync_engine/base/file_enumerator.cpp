@@ -19,7 +19,7 @@ file_path FileEnumerator::Next() {
         const platform::directory_entry& entry = *find_info();
         const file_path name = info_file_name(entry);
         if (SkipEntry(name)) continue;
-        if (entry.info.is_link() || !entry.known) {
+        if (entry.info.is_link() || !entry.has_info) {
             complete_ = false;
             continue;
         }

@@ -61,7 +61,7 @@ TEST(whole_file, stays_as_it_was_when_the_disk_is_full) {
     EXPECT_THAT(names_on_disk(volume.native()), testing::ElementsAre("a.dat"));
 }
 
-TEST(whole_file, kept_open_is_private_and_leaves_no_spare_file) {
+TEST(whole_file, kept_open_is_private_and_leaves_no_temporary_file) {
     const scratch_folder folder;
     const std::string path = folder.path("a.dat");
     const auto permissions = [&] { return std::filesystem::status(folder.native() / "a.dat").permissions(); };

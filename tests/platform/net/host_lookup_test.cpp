@@ -11,7 +11,7 @@ std::vector<std::string> look_up(const std::string& host) {
     const unique_handle ended = create_event(reset::automatic);
     const host_lookup lookup(host, ended.get());
     EXPECT_EQ(wait(ended.get()), wait_status::signalled);
-    EXPECT_TRUE(lookup.has_ended());
+    EXPECT_TRUE(lookup.is_finished());
     return lookup.addresses();
 }
 

@@ -87,16 +87,16 @@ TEST(module, says_why_it_cannot_load) {
 
 TEST(module, knows_where_code_lives) {
     const unique_handle rook = load_library("Rook.dll");
-    const auto home = find_code_home(find_export(rook.get(), "DllCanUnloadNow"));
-    ASSERT_TRUE(home);
-    EXPECT_EQ(home->path, library_path("Rook.dll"));
-    EXPECT_EQ(loaded_library_path("ROOK.DLL"), home->path);
+    const auto module = find_module(find_export(rook.get(), "DllCanUnloadNow"));
+    ASSERT_TRUE(module);
+    EXPECT_EQ(module->path, library_path("Rook.dll"));
+    EXPECT_EQ(loaded_library_path("ROOK.DLL"), module->path);
 
-    EXPECT_EQ(find_code_home(reinterpret_cast<void*>(&make_counter))->path, program_path());
+    EXPECT_EQ(find_module(reinterpret_cast<void*>(&make_counter))->path, program_path());
     EXPECT_TRUE(program_path().ends_with("\\platform_tests"));
 
     const int data = 0;
-    EXPECT_FALSE(find_code_home(&data));
+    EXPECT_FALSE(find_module(&data));
     EXPECT_TRUE(is_readable(&data));
     EXPECT_FALSE(is_readable(nullptr));
     EXPECT_FALSE(is_readable(reinterpret_cast<void*>(0x10)));

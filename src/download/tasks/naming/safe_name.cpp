@@ -7,10 +7,10 @@
 namespace ferrant {
 namespace {
 
-// Returns the longest name that leaves room for ".vq.cfg" and the spare file's additions.
+// Returns the longest name that leaves room for ".vq.cfg" and the temporary file's additions.
 std::size_t max_name_length() {
     constexpr std::size_t file_system_limit = 255;
-    return file_system_limit - plugin_support::cfg_file_name("").size() - platform::spare_name_overhead;
+    return file_system_limit - plugin_support::cfg_file_name("").size() - platform::temporary_name_overhead;
 }
 
 bool is_forbidden(char16_t c) {

@@ -11,8 +11,8 @@ namespace ferrant {
 // if only dots remain.
 std::string sanitize_name(std::string_view name);
 
-// Returns the name cut so that its progress file, and the spare file of that, can be named after it. It is
-// cut between two characters and keeps its extension. A name that fits comes back as it is.
+// Returns the name cut so that its progress file, and the temporary file of that, can be named after it. It
+// is cut between two characters and keeps its extension. A name that fits comes back as it is.
 std::string fit_name(std::string_view name);
 
 // Returns the first of the name, "name(1)", "name(2)", ... that is free in the folder, each cut as by

@@ -36,8 +36,8 @@ private:
     platform::unique_handle file_;
 };
 
-// Deletes a progress file, and the spare file that a save may have left in a crash. Throws a file_exception,
-// also if there is no progress file.
+// Deletes a progress file, and the temporary file that a save may have left in a crash. Throws a
+// file_exception, also if there is no progress file.
 void delete_cfg_file(std::string_view path);
 
 } // namespace ferrant
