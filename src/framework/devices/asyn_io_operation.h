@@ -52,9 +52,9 @@ public:
     ~asyn_io_operation() override;
 
     // Marks the record as pending. Devices call it on the frame thread, right before or after starting a
-    // request; not_begun undoes it if the start failed.
+    // request; undo_begin undoes it if the start failed.
     void begin(request_type type, platform::handle device);
-    void not_begun() { pending_ = false; }
+    void undo_begin() { pending_ = false; }
     bool is_pending() const { return pending_; }
     request_type type() const { return type_; }
     platform::handle device() const { return device_; }

@@ -9,62 +9,62 @@ void CAsynCompleteIoDevice::cancel_pending() {
         if (const com_ptr<CAsynIoOperation> dropped = std::move(pending.operation)) dropped->Detach();
 }
 
-HRESULT CAsynCompleteIoDevice::start(IAsynIoOperation* operation, direction way) {
-    transfer& wanted = transfers_[way];
-    if (wanted.operation) return E_UNEXPECTED;
+HRESULT CAsynCompleteIoDevice::start(IAsynIoOperation* operation, direction dir) {
+    transfer& current = transfers_[dir];
+    if (current.operation) return E_UNEXPECTED;
     CAsynIoOperation* const started = CAsynIoOperation::from(operation);
     if (!started) return E_INVALIDARG;
-    wanted.offset = started->window_offset();
-    wanted.length = started->window_length();
-    wanted.position = started->record().position;
-    wanted.moved = 0;
-    const HRESULT result = move_some(*device_, *started, way);
-    if (succeeded(result)) wanted.operation = started;
+    current.offset = started->window_offset();
+    current.length = started->window_length();
+    current.position = started->record().position;
+    current.transferred = 0;
+    const HRESULT result = start_part(*device_, *started, dir);
+    if (succeeded(result)) current.operation = started;
     return result;
 }
 
-HRESULT CAsynCompleteIoDevice::move_some(IAsynIoDevice& device, CAsynIoOperation& operation, direction way) {
-    operation.push_layer(this, {way});
-    const HRESULT result = way == reading ? device.Read(&operation) : device.Write(&operation);
+HRESULT CAsynCompleteIoDevice::start_part(IAsynIoDevice& device, CAsynIoOperation& operation, direction dir) {
+    operation.push_layer(this, {dir});
+    const HRESULT result = dir == reading ? device.Read(&operation) : device.Write(&operation);
     if (failed(result)) operation.pop_layer();
     return result;
 }
 
 // Starts the request for the rest of the window. Returns false if it cannot be started.
-bool CAsynCompleteIoDevice::move_more(CAsynIoOperation& operation, direction way) {
-    const transfer& current = transfers_[way];
-    operation.SetOpBufferRange(current.offset + current.moved, current.length - current.moved);
-    operation.record().position = current.position + current.moved;
+bool CAsynCompleteIoDevice::start_next_part(CAsynIoOperation& operation, direction dir) {
+    const transfer& current = transfers_[dir];
+    operation.SetOpBufferRange(current.offset + current.transferred, current.length - current.transferred);
+    operation.record().position = current.position + current.transferred;
     com_ptr<IAsynIoDevice> device;
     {
         const std::scoped_lock guard(device_lock());
         device = device_;
     }
-    return device && succeeded(move_some(*device, operation, way));
+    return device && succeeded(start_part(*device, operation, dir));
 }
 
 void CAsynCompleteIoDevice::OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) {
-    const auto way = static_cast<direction>(record.context[0]);
-    transfer& current = transfers_[way];
+    const auto dir = static_cast<direction>(record.context[0]);
+    transfer& current = transfers_[dir];
     std::int32_t error;
     std::uint32_t bytes;
     operation.GetIoResult(&error, &bytes);
     std::uint64_t position = current.position;
     if (error != 0) {
-        position += current.moved; // shows how far the transfer got
-    } else if (way == reading && bytes == 0) {
-        current.moved = 0; // end of stream: a partial window is reported as 0 bytes
+        position += current.transferred; // shows how far the transfer got
+    } else if (dir == reading && bytes == 0) {
+        current.transferred = 0; // end of stream: a partial window is reported as 0 bytes
     } else {
-        current.moved += bytes;
-        if (current.moved != current.length) {
-            if (move_more(operation, way)) return;
+        current.transferred += bytes;
+        if (current.transferred != current.length) {
+            if (start_next_part(operation, dir)) return;
             error = -1;
         }
     }
     current.operation = nullptr;
     operation.SetOpBufferRange(current.offset, current.length);
     operation.record().position = position;
-    operation.SetIoResult(error, current.moved);
+    operation.SetIoResult(error, current.transferred);
     operation.deliver();
 }
 

@@ -20,9 +20,9 @@ public:
     void cancel_pending(); // detaches the operations in progress
 
     // A transfer holds no reference to its device. The device is released under this lock and calls
-    // forget_device from its destructor, so it cannot be destroyed just as its next request starts.
+    // detach_device from its destructor, so it cannot be destroyed just as its next request starts.
     std::recursive_mutex& device_lock() { return lock_; }
-    void forget_device() { device_ = nullptr; }
+    void detach_device() { device_ = nullptr; }
 
 private:
     // A client's request and its progress.
@@ -31,13 +31,13 @@ private:
         std::uint32_t offset = 0;
         std::uint32_t length = 0;
         std::uint64_t position = 0; // in a file
-        std::uint32_t moved = 0;
+        std::uint32_t transferred = 0;
     };
 
     void OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) override;
-    HRESULT start(IAsynIoOperation* operation, direction way);
-    HRESULT move_some(IAsynIoDevice& device, CAsynIoOperation& operation, direction way);
-    bool move_more(CAsynIoOperation& operation, direction way);
+    HRESULT start(IAsynIoOperation* operation, direction dir);
+    HRESULT start_part(IAsynIoDevice& device, CAsynIoOperation& operation, direction dir);
+    bool start_next_part(CAsynIoOperation& operation, direction dir);
 
     IAsynIoDevice* device_; // null once it is destroyed
     transfer transfers_[2]; // by direction
@@ -60,7 +60,7 @@ public:
     }
 
 protected:
-    ~with_complete_io() override { complete_device_->forget_device(); }
+    ~with_complete_io() override { complete_device_->detach_device(); }
 
     virtual bool in_frame_thread() const = 0;
     void cancel_complete_io() { complete_device_->cancel_pending(); }

@@ -9,26 +9,26 @@ class asyn_datagram_device final : public asyn_io_device {
 public:
     explicit asyn_datagram_device(singleton_instance& engine) : manager_(engine.io_manager) {}
 
-    void take(platform::unique_handle socket) { socket_ = std::move(socket); }
-    // Takes a new UDP socket that is bound to `local`. Returns false, with last_error(), if that fails.
+    void attach(platform::unique_handle socket) { socket_ = std::move(socket); }
+    // Creates a UDP socket and binds it to `local`. Returns false, with last_error(), if that fails.
     bool bind(platform::endpoint local) {
-        platform::unique_handle made = platform::create_udp_socket();
-        if (!made || !platform::bind(made.get(), local)) return false;
-        take(std::move(made));
+        platform::unique_handle created = platform::create_udp_socket();
+        if (!created || !platform::bind(created.get(), local)) return false;
+        attach(std::move(created));
         return true;
     }
     platform::handle socket() const { return socket_.get(); }
 
     bool read(asyn_io_operation& record, std::uint32_t length, std::uint32_t offset) override {
-        char* const place = record.buffer() + offset;
+        char* const data = record.buffer() + offset;
         record.peer = {}; // clears the previous request's sender
-        if (!manager_.queue().receive_from(socket(), record, place, length)) return false;
+        if (!manager_.queue().receive_from(socket(), record, data, length)) return false;
         record.begin(request_type::receive, socket());
         return true;
     }
     bool write(asyn_io_operation& record, std::uint32_t length, std::uint32_t offset) override {
-        const char* const place = record.buffer() + offset;
-        if (!manager_.queue().send_to(socket(), record, place, length)) return false;
+        const char* const data = record.buffer() + offset;
+        if (!manager_.queue().send_to(socket(), record, data, length)) return false;
         record.begin(request_type::send, socket());
         return true;
     }

@@ -7,7 +7,7 @@ HRESULT CAsynIcmpSocket::Open() {
     if (is_open()) return E_UNEXPECTED;
     platform::unique_handle socket = platform::create_icmp_socket();
     if (!socket) return E_FAIL;
-    socket_.take(std::move(socket));
+    socket_.attach(std::move(socket));
     set_open(socket_);
     return S_OK;
 }

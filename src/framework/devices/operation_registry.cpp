@@ -25,12 +25,12 @@ void CAsynIoOperationObjects::detach_all(IAsynIoOperationEvents* sink) {
     operations_.erase(first, last);
 }
 
-void CAsynIoOperationObjects::forget_all() {
-    std::vector<operation_listeners> forgotten;
+void CAsynIoOperationObjects::abandon_all() {
+    std::vector<operation_listeners> abandoned;
     const std::scoped_lock guard(lock_);
     for (const auto& [sink, operation] : operations_) {
         operation->listeners_.sink.detach();
-        forgotten.push_back(std::exchange(operation->listeners_, {}));
+        abandoned.push_back(std::exchange(operation->listeners_, {}));
     }
     operations_.clear();
 }

@@ -17,7 +17,7 @@ public:
 
     // Detaches what is left when the frame has stopped. Sinks are not released: their libraries may have been
     // unloaded.
-    void forget_all();
+    void abandon_all();
 
 private:
     std::mutex lock_;

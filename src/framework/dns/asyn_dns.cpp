@@ -52,7 +52,7 @@ public:
         record_.begin(request_type::look_up_name, platform::handle::none);
     }
     ~operation_lookup() override {
-        if (operation_) record_.not_begun();
+        if (operation_) record_.undo_begin();
     }
 
 private:

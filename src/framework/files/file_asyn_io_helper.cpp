@@ -82,7 +82,7 @@ bool file_asyn_io_helper::queue_request(request_type type, platform::handle file
     try {
         place(std::move(request));
     } catch (const std::bad_alloc&) {
-        record.not_begun();
+        record.undo_begin();
         platform::set_last_error(platform::not_enough_memory);
         return false;
     }

@@ -96,8 +96,8 @@ HRESULT CAsynFrame::Uninit() {
     }
     host_ = nullptr;
     release_resolver(engine_.io_manager);
-    timers_.forget_all();
-    operations_->forget_all();
+    timers_.abandon_all();
+    operations_->abandon_all();
     engine_.io_manager.drop_queue();
     tls_.reset();
     engine_.statistics = {};

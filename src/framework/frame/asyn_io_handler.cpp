@@ -15,10 +15,10 @@ void release(std::unique_ptr<asyn_io_operation> operation) {
 
 asyn_io_operation* asyn_io_handler::create_operation(std::uint32_t buffer_size) {
     try {
-        auto made = std::make_unique<asyn_io_operation>(manager_, *this);
-        if (buffer_size != 0 && !made->resize_buffer(buffer_size)) return nullptr;
+        auto created = std::make_unique<asyn_io_operation>(manager_, *this);
+        if (buffer_size != 0 && !created->resize_buffer(buffer_size)) return nullptr;
         const std::scoped_lock guard(lock_);
-        return operations_.emplace_back(std::move(made)).get();
+        return operations_.emplace_back(std::move(created)).get();
     } catch (const std::bad_alloc&) {
         return nullptr;
     }

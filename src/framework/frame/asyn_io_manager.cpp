@@ -23,8 +23,8 @@ asyn_io_manager::~asyn_io_manager() {
     drop_queue();
 }
 
-bool asyn_io_manager::start(frame_plugin& notices) {
-    notices_ = &notices;
+bool asyn_io_manager::start(frame_plugin& plugin) {
+    plugin_ = &plugin;
     quit_ = false;
     return mode_ == io_mode::ui ? start_in_ui_thread() : thread::start();
 }
@@ -62,13 +62,13 @@ void asyn_io_manager::run() {
 
 void asyn_io_manager::enter_frame() {
     frame_thread_ = platform::current_thread_id();
-    notices_->on_frame_start();
+    plugin_->on_frame_start();
 }
 
 void asyn_io_manager::leave_frame() {
-    notices_->on_loop_leave();
-    notices_->on_frame_stop();
-    timers_.forget_all();
+    plugin_->on_loop_leave();
+    plugin_->on_frame_stop();
+    timers_.disarm_all();
     frame_thread_ = 0;
 }
 

@@ -55,7 +55,7 @@ public:
 
     // Starts the loop. Returns false if a thread cannot be created. In UI mode on_frame_start has run by
     // then.
-    bool start(frame_plugin& notices);
+    bool start(frame_plugin& plugin);
     // Ends the loop, if it runs, and returns after on_frame_stop. Must not be called from a callback. In UI
     // mode it must be called on the frame thread, and completions still waiting are not delivered.
     void stop();
@@ -83,7 +83,7 @@ private:
 
     platform::completion_queue queue_;
     timer_manager timers_;
-    frame_plugin* notices_ = nullptr;
+    frame_plugin* plugin_ = nullptr;
     io_mode mode_ = io_mode::port;
     std::atomic<std::uint32_t> frame_thread_{0}; // its id, or 0 while there is none
     std::unique_ptr<ui_forwarder> forwarder_;    // in UI mode, from start until drop_queue

@@ -6,7 +6,7 @@ namespace framework {
 namespace {
 
 // Moves the promise first: the sender may destroy it as soon as it sees the result.
-void answer(std::promise<HRESULT>* sender, HRESULT result) {
+void wake_sender(std::promise<HRESULT>* sender, HRESULT result) {
     if (sender) std::promise<HRESULT>(std::move(*sender)).set_value(result);
 }
 
@@ -14,7 +14,7 @@ void answer(std::promise<HRESULT>* sender, HRESULT result) {
 
 // Sinks that are still registered are not released: their libraries may have been unloaded.
 frame_messages::~frame_messages() {
-    for (auto& [name, left] : sinks_) left.detach();
+    for (auto& [key, sink] : sinks_) sink.detach();
 }
 
 HRESULT frame_messages::register_sink(IAsynMessageEvents* sink) {
@@ -30,7 +30,7 @@ HRESULT frame_messages::unregister_sink(IAsynMessageEvents* sink) {
         const std::scoped_lock guard(lock_);
         const auto found = sinks_.find(sink);
         if (found == sinks_.end()) return E_UNEXPECTED;
-        canceled = take_out([&](const CAsynFrameMessage& message) { return message.sink == sink; });
+        canceled = remove_matching([&](const CAsynFrameMessage& message) { return message.sink == sink; });
         removed = std::move(found->second);
         sinks_.erase(found);
     }
@@ -43,7 +43,7 @@ HRESULT frame_messages::cancel(IAsynMessageEvents* sink) {
     {
         const std::scoped_lock guard(lock_);
         if (!sinks_.contains(sink)) return E_UNEXPECTED;
-        canceled = take_out([&](const CAsynFrameMessage& message) { return message.sink == sink; });
+        canceled = remove_matching([&](const CAsynFrameMessage& message) { return message.sink == sink; });
     }
     cancel_all(canceled);
     return S_OK;
@@ -59,7 +59,8 @@ void frame_messages::end_sending() {
     {
         const std::scoped_lock guard(lock_);
         sending_ = false;
-        canceled = take_out([](const CAsynFrameMessage& message) { return message.sender != nullptr; });
+        canceled =
+            remove_matching([](const CAsynFrameMessage& message) { return message.sender != nullptr; });
     }
     cancel_all(canceled);
 }
@@ -110,7 +111,7 @@ void frame_messages::deliver(packet& arrived) {
         CAsynFrameMessage message;
         com_ptr<IAsynMessageEvents> next;
         {
-            const std::scoped_lock guard(taking_);
+            const std::scoped_lock guard(removal_lock_);
             message = std::exchange(arrived.messages[i], {});
             if (message.sink != sink.get()) next = message.sink;
         }
@@ -119,13 +120,13 @@ void frame_messages::deliver(packet& arrived) {
         sink->OnMessage(message.type, message.object, message.argument);
         if (!message.sender) continue;
         sink = nullptr; // before the sender resumes
-        answer(message.sender, S_OK);
+        wake_sender(message.sender, S_OK);
     }
 }
 
 void frame_messages::drop(packet& arrived) {
     receive(arrived);
-    const std::scoped_lock guard(taking_);
+    const std::scoped_lock guard(removal_lock_);
     arrived.messages.fill({});
 }
 
@@ -135,13 +136,13 @@ void frame_messages::receive(packet& arrived) {
     while (&packets_.front() != &arrived) spare_.splice(spare_.begin(), packets_, packets_.begin());
 }
 
-template <class Wanted>
-std::vector<frame_messages::canceled_message> frame_messages::take_out(Wanted&& wanted) {
+template <class Predicate>
+std::vector<frame_messages::canceled_message> frame_messages::remove_matching(Predicate&& matches) {
     std::vector<canceled_message> taken;
-    const std::scoped_lock guard(taking_);
+    const std::scoped_lock guard(removal_lock_);
     for (packet& waiting : packets_)
         for (CAsynFrameMessage& message : waiting.messages)
-            if (message.sink && wanted(message)) taken.push_back({message.sink, std::exchange(message, {})});
+            if (message.sink && matches(message)) taken.push_back({message.sink, std::exchange(message, {})});
     return taken;
 }
 
@@ -150,7 +151,7 @@ void frame_messages::cancel_all(std::vector<canceled_message>& canceled) {
     for (auto& [sink, message] : canceled) {
         sink->OnMessageCanceled(message.type, message.object, message.argument);
         sink = nullptr;
-        answer(message.sender, E_FAIL);
+        wake_sender(message.sender, E_FAIL);
     }
 }
 

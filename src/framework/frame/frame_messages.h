@@ -67,8 +67,8 @@ private:
 
     // Under lock_.
     void open_packet();
-    template <class Wanted>
-    std::vector<canceled_message> take_out(Wanted&& wanted);
+    template <class Predicate>
+    std::vector<canceled_message> remove_matching(Predicate&& matches);
 
     static void cancel_all(std::vector<canceled_message>& canceled);
 
@@ -82,7 +82,7 @@ private:
 
     // Guards the removal of a message; acquired after lock_ when both are needed. The frame thread takes only
     // this lock per message, so it does not contend with posting threads.
-    yemmet::quick_lock taking_;
+    yemmet::quick_lock removal_lock_;
 };
 
 } // namespace framework

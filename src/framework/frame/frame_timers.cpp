@@ -20,8 +20,8 @@ HRESULT frame_timers::set(IAsynTimerEvents* sink, std::uint32_t id, std::uint32_
 }
 
 frame_timers::timer_map::node_type frame_timers::new_timer() {
-    timer_map made;
-    return made.extract(made.try_emplace({}, *this).first);
+    timer_map scratch;
+    return scratch.extract(scratch.try_emplace({}, *this).first);
 }
 
 // A one-shot timer is removed before its sink is called, so the sink may set it again.
@@ -54,7 +54,7 @@ frame_timers::timer_map::iterator frame_timers::erase(timer_map::iterator timer)
     return next;
 }
 
-void frame_timers::forget_all() {
+void frame_timers::abandon_all() {
     for (auto& [name, timer] : timers_) {
         manager_.kill_timer(timer);
         timer.sink.detach();

@@ -13,14 +13,14 @@ namespace framework {
 class frame_timers {
 public:
     explicit frame_timers(timer_manager& manager) : manager_(manager) {}
-    ~frame_timers() { forget_all(); }
+    ~frame_timers() { abandon_all(); }
 
     HRESULT set(IAsynTimerEvents* sink, std::uint32_t id, std::uint32_t milliseconds, bool repeat);
     HRESULT kill(IAsynTimerEvents* sink, std::uint32_t id);
     HRESULT kill_all(IAsynTimerEvents* sink);
 
     // Drops all timers without calling or releasing their sinks, whose libraries may have been unloaded.
-    void forget_all();
+    void abandon_all();
 
 private:
     using key = std::pair<IAsynTimerEvents*, std::uint32_t>;

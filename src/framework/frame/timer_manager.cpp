@@ -15,9 +15,9 @@ void timer_manager::set_timer(timeout_handler& timer, std::uint32_t milliseconds
     if (spare_) {
         spare_.key() = due;
         spare_.mapped() = &timer;
-        timer.place_ = queue_.insert(queue_.end(), std::move(spare_));
+        timer.entry_ = queue_.insert(queue_.end(), std::move(spare_));
     } else {
-        timer.place_ = queue_.emplace_hint(queue_.end(), due, &timer);
+        timer.entry_ = queue_.emplace_hint(queue_.end(), due, &timer);
     }
     timer.armed_ = true;
     timer.interval_ = repeat ? milliseconds : 0;
@@ -26,7 +26,7 @@ void timer_manager::set_timer(timeout_handler& timer, std::uint32_t milliseconds
 
 void timer_manager::kill_timer(timeout_handler& timer) {
     if (!timer.armed_) return;
-    spare_ = queue_.extract(timer.place_);
+    spare_ = queue_.extract(timer.entry_);
     timer.armed_ = false;
 }
 
@@ -46,7 +46,7 @@ std::optional<std::uint64_t> timer_manager::first_due() const {
     return queue_.begin()->first;
 }
 
-void timer_manager::forget_all() {
+void timer_manager::disarm_all() {
     for (const auto& [due, timer] : queue_) timer->armed_ = false;
     queue_.clear();
 }

@@ -20,7 +20,7 @@ protected:
 private:
     friend class timer_manager;
 
-    std::multimap<std::uint64_t, timeout_handler*>::iterator place_; // valid while it is armed
+    std::multimap<std::uint64_t, timeout_handler*>::iterator entry_; // valid while it is armed
     bool armed_ = false;
     std::uint32_t interval_ = 0; // 0 for a one-shot timer
 };
@@ -58,7 +58,7 @@ public:
     void set_alarm(timer_alarm* alarm) { alarm_ = alarm; }
 
     // Disarms all timers without calling them.
-    void forget_all();
+    void disarm_all();
 
 private:
     std::multimap<std::uint64_t, timeout_handler*> queue_; // keyed by due tick

@@ -40,10 +40,10 @@ HRESULT CSpeedLimit::GetLimit(std::uint32_t* limit) {
 HRESULT CSpeedLimit::Request(std::uint32_t wanted, std::uint32_t* granted, std::uint32_t* wait) {
     std::uint32_t offered = wanted;
     if (const com_ptr<ISpeedLimit> parent = this->parent()) {
-        const HRESULT asked = parent->Request(wanted, &offered, wait);
+        const HRESULT result = parent->Request(wanted, &offered, wait);
         if (offered == 0) {
             *granted = 0;
-            return asked;
+            return result;
         }
     }
     const std::scoped_lock guard(lock_);

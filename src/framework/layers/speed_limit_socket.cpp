@@ -4,11 +4,11 @@
 
 namespace framework {
 
-HRESULT CAsynSpeedLimitSocket::start(IAsynIoOperation* operation, direction way) {
+HRESULT CAsynSpeedLimitSocket::start(IAsynIoOperation* operation, direction dir) {
     if (!in_frame_thread()) return E_ACCESSDENIED;
-    if (waiting_[way]) return E_UNEXPECTED;
-    const auto transfer = way == reading ? &IAsynTcpSocket::Read : &IAsynTcpSocket::Write;
-    if (!limits_[way]) return (inner_.get()->*transfer)(operation);
+    if (waiting_[dir]) return E_UNEXPECTED;
+    const auto transfer = dir == reading ? &IAsynTcpSocket::Read : &IAsynTcpSocket::Write;
+    if (!limits_[dir]) return (inner_.get()->*transfer)(operation);
     CAsynIoOperation* const started = CAsynIoOperation::from(operation);
     if (!started || started->is_busy() || !started->has_buffer_window()) return E_INVALIDARG;
 
@@ -16,14 +16,14 @@ HRESULT CAsynSpeedLimitSocket::start(IAsynIoOperation* operation, direction way)
     const std::uint32_t length = started->window_length();
     std::uint32_t granted = 0;
     std::uint32_t wait = 0;
-    limits_[way]->Request(length, &granted, &wait);
+    limits_[dir]->Request(length, &granted, &wait);
     if (granted == 0) {
-        const HRESULT set = frame_->SetTimer(this, way, wait, false);
-        if (succeeded(set)) waiting_[way] = started;
+        const HRESULT set = frame_->SetTimer(this, dir, wait, false);
+        if (succeeded(set)) waiting_[dir] = started;
         return set;
     }
     // On completion a read keeps the granted window; a write has its original one restored.
-    started->push_layer(this, {way, offset, way == reading ? granted : length});
+    started->push_layer(this, {dir, offset, dir == reading ? granted : length});
     started->SetOpBufferRange(offset, granted);
     const HRESULT result = (inner_.get()->*transfer)(started);
     if (failed(result)) {
@@ -34,9 +34,9 @@ HRESULT CAsynSpeedLimitSocket::start(IAsynIoOperation* operation, direction way)
 }
 
 // The client already got S_OK, so a request that is refused now must still complete.
-HRESULT CAsynSpeedLimitSocket::OnTimer(std::uint32_t way) {
-    const com_ptr<CAsynIoOperation> operation = std::move(waiting_[way]);
-    if (operation && failed(start(operation.get(), static_cast<direction>(way))))
+HRESULT CAsynSpeedLimitSocket::OnTimer(std::uint32_t dir) {
+    const com_ptr<CAsynIoOperation> operation = std::move(waiting_[dir]);
+    if (operation && failed(start(operation.get(), static_cast<direction>(dir))))
         complete_operation(operation.get(), -1);
     return S_OK;
 }
@@ -53,9 +53,9 @@ void CAsynSpeedLimitSocket::OnLayerComplete(CAsynIoOperation& operation, const l
 HRESULT CAsynSpeedLimitSocket::Close() {
     if (!in_frame_thread()) return E_ACCESSDENIED;
     const HRESULT closed = inner_->Close();
-    for (const std::uint32_t way : {reading, writing})
-        if (const com_ptr<CAsynIoOperation> dropped = std::move(waiting_[way])) {
-            frame_->KillTimer(this, way);
+    for (const std::uint32_t dir : {reading, writing})
+        if (const com_ptr<CAsynIoOperation> dropped = std::move(waiting_[dir])) {
+            frame_->KillTimer(this, dir);
             dropped->Detach();
         }
     cancel_complete_io();

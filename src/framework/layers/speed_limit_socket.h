@@ -28,8 +28,8 @@ public:
 
 private:
     bool in_frame_thread() const override { return frame_->IsInAsynFrameThread() == S_OK; }
-    HRESULT start(IAsynIoOperation* operation, direction way);
-    HRESULT OnTimer(std::uint32_t way) override;
+    HRESULT start(IAsynIoOperation* operation, direction dir);
+    HRESULT OnTimer(std::uint32_t dir) override;
     void OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) override;
 
     const com_ptr<IAsynFrame> frame_;

@@ -126,7 +126,7 @@ HRESULT CAsynSSLSocket::hold_transfer(IAsynIoOperation* operation, request_type 
 
 // Gives the operation back without a completion, when the call that started it fails.
 void CAsynSSLSocket::drop_request() {
-    if (request_.operation) std::exchange(request_, {}).operation->record().not_begun();
+    if (request_.operation) std::exchange(request_, {}).operation->record().undo_begin();
 }
 
 void CAsynSSLSocket::finish(std::int32_t error, std::size_t bytes) {

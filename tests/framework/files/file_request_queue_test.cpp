@@ -31,7 +31,7 @@ private:
         asyn_io_operation& record =
             records_.emplace_back(manager_, static_cast<asyn_io_handler_base&>(*this));
         record.begin(request_type::none, platform::handle{step[0]});
-        record.not_begun();
+        record.undo_begin();
         const file_request request{.record = &record, .path = step};
         if (step[0] == '+') return queue_.place_create(request);
         if (step[1] == '!') return queue_.place_flush(request);
