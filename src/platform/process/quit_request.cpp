@@ -22,24 +22,35 @@ void on_quit_signal(int signal) {
     errno = saved_errno;
 }
 
-void set_handler(std::initializer_list<int> signals, void (*handler)(int)) {
+void set_handler(int signal, void (*handler)(int)) {
     struct sigaction action {};
     action.sa_handler = handler;
     action.sa_flags = SA_RESTART;
-    for (const int signal : signals) sigaction(signal, &action, nullptr);
+    sigaction(signal, &action, nullptr);
+}
+
+bool is_ignored(int signal) {
+    struct sigaction action {};
+    return sigaction(signal, nullptr, &action) == 0 && action.sa_handler == SIG_IGN;
+}
+
+void set_quit_handler(void (*handler)(int)) {
+    set_handler(SIGINT, handler);
+    set_handler(SIGTERM, handler);
+    if (!is_ignored(SIGHUP)) set_handler(SIGHUP, handler); // as it is under nohup
 }
 
 class quit_request final : public waitable {
 public:
     quit_request() {
         requested.load()->clear();
-        set_handler({SIGINT, SIGTERM, SIGHUP}, on_quit_signal);
-        set_handler({SIGPIPE}, [](int) {}); // unlike SIG_IGN, not inherited by programs that we start
+        set_quit_handler(on_quit_signal);
+        set_handler(SIGPIPE, [](int) {}); // unlike SIG_IGN, not inherited by programs that we start
     }
 
     int descriptor() const override { return requested.load()->descriptor(); }
     bool is_signalled() const override { return requested.load()->is_signalled(); }
-    void on_close() override { set_handler({SIGINT, SIGTERM, SIGHUP}, SIG_DFL); }
+    void on_close() override { set_quit_handler(SIG_DFL); }
 };
 
 } // namespace
