@@ -37,6 +37,9 @@ public:
         while (!transfers.empty()) end(transfers.begin(), error, error == 0 ? range::open : 0);
     }
 
+    // Moves all bytes of a transfer now. Its completion waits for `end`.
+    void carry_out(transfer& running) { carry_out(running, 0, range::open); }
+
     // Returns the bytes of the transfers of one type that are under way, in the order of their start.
     range_list under_way(io_type type) const {
         range_list ranges;
@@ -64,7 +67,7 @@ private:
             for (transfer& running : disk_.transfers) {
                 if (running.device != this) continue;
                 if (disk_.has_begun())
-                    disk_.carry_out(running, 0, range::open);
+                    disk_.carry_out(running);
                 else
                     disk_.carry_out(running, platform::operation_aborted, 0);
             }

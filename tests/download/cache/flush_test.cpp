@@ -154,6 +154,13 @@ TEST_F(flush, an_edge_page_is_not_written_until_its_known_bytes_were_read) {
     EXPECT_EQ(disk.files["a"].substr(0, 200), content.substr(0, 200));
 }
 
+TEST_F(flush, a_complete_unit_is_flushed_when_its_edge_pages_were_read) {
+    disk.files["a"] = content.substr(0, 100);
+    run([&] { write(open(5'000, "a", spans({{0, 100}})), content, 100, 5'000); });
+    drain();
+    EXPECT_EQ(sink->flushed, spans({{0, 5'000}}));
+}
+
 TEST_F(flush, a_sink_may_close_its_unit_and_another_that_is_still_to_be_reported) {
     const auto other_sink = platform::make_object<recording_sink>();
     unit_id units[2];

@@ -93,6 +93,89 @@ TEST_F(reading, a_failed_read_is_reported_without_what_was_discarded_and_can_be_
     run([&] { EXPECT_EQ(read(unit, {0, 1}), content.substr(0, 1)); });
 }
 
+TEST_F(reading, a_late_read_does_not_bring_back_the_old_contents_of_a_page) {
+    run([&] {
+        unit = open(0, "a", spans({{0, 100}}));
+        disk.end_all();
+    });
+    run([&] {
+        cache->SetFlushThreshold(0);
+        cache->SetBufferSize(0); // from now on every read releases the clean pages
+        read(unit, {0, 1});
+        EXPECT_EQ(read(unit, {0, 1}), "");
+    });
+
+    // That read gets the file's bytes now, and ends after the page was filled, written and released.
+    std::list<fake_disk::transfer> late;
+    const std::string newer = content.substr(0, 100) + random_bytes(page - 100, 2);
+    run([&] {
+        ASSERT_EQ(disk.transfers.size(), 1u);
+        late.swap(disk.transfers);
+        disk.carry_out(late.front());
+        write(unit, newer, 100, page);
+    });
+    drain();
+    run([&] {
+        EXPECT_TRUE(read(unit, page_bytes(0)) == newer);
+        disk.transfers.swap(late);
+        disk.end_all();
+    });
+    run([&] { EXPECT_TRUE(read(unit, page_bytes(0)) == ""); });
+    drain();
+    run([&] { EXPECT_TRUE(read(unit, page_bytes(0)) == newer); });
+}
+
+TEST_F(reading, short_memory_drops_consumed_pages_but_no_pinned_or_unread_ones) {
+    run([&] {
+        cache->SetFlushThreshold(page);
+        cache->SetBufferSize(4 * page);
+        cache->PinUnit(unit);
+        read(unit, {0, 1});
+    });
+    drain();
+    run([&] {
+        read(unit, page_bytes(0, 8));
+        EXPECT_EQ(page_memory::live_pages(), 16u);
+        cache->UnpinUnit(unit);
+        read(unit, {8 * page, 1});
+        EXPECT_EQ(page_memory::live_pages(), 8u);
+        EXPECT_TRUE(read(unit, page_bytes(8, 8)) == content.substr(8 * page, 8 * page));
+        EXPECT_EQ(page_memory::live_pages(), 4u);
+    });
+}
+
+TEST(releasing, the_timer_drops_old_pages_but_none_that_is_not_on_the_disk_yet) {
+    reader test({{"zu_file_io_system/wait_time_abandon", "1"}, {"zu_file_io_system/overdue_time", "1"}});
+    test.disk.files["b"] = "";
+    unit_id written = 0;
+    test.run([&] {
+        written = test.open(0, "b");
+        test.read(test.unit, {0, 1});
+        test.disk.end_all();
+        test.write(written, test.content, 0, page);
+        test.cache->FlushUnit(written);
+        test.write(written, test.content, page, 2 * page);
+    });
+    test.wait_until([] { return page_memory::live_pages() <= 2; });
+    test.run([&] { test.cache->FlushUnit(written); });
+    test.drain();
+    EXPECT_TRUE(test.disk.files["b"] == test.content.substr(0, 2 * page));
+}
+
+TEST(releasing, above_twice_the_flush_threshold_the_timer_drops_written_pages_early) {
+    reader test(
+        {{"zu_file_io_system/wait_time_abandon", "1"}, {"zu_file_io_system/overdue_time", "9000000"}});
+    test.disk.files["b"] = "";
+    test.run([&] {
+        test.cache->SetFlushThreshold(4 * page);
+        test.read(test.unit, {0, 1});
+        test.write(test.open(0, "b"), test.content, 0, 5 * page);
+    });
+    test.drain();
+    test.wait_until([] { return page_memory::live_pages() <= 16; });
+    test.run([&] { EXPECT_EQ(page_memory::live_pages(), 16u); }); // those that wait for their reader
+}
+
 TEST(releasing, the_timer_drops_consumed_pages_of_units_that_are_not_pinned) {
     reader test(
         {{"zu_file_io_system/wait_time_abandon", "1"}, {"zu_file_io_system/overdue_time", "9000000"}});
