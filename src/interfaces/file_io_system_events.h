@@ -23,7 +23,8 @@ struct IFileIoSystemEvents : IUnknown {
     virtual HRESULT OnReadCompleted(std::uint32_t count, const io_unit_ranges* entries) = 0;
     // Reports ranges that could not be fetched. A later read tries again.
     virtual HRESULT OnReadFailed(std::uint32_t count, const io_unit_ranges* entries, std::uint32_t error) = 0;
-    // Reports a failed write, whose data is not written again, or a failure to read the known bytes of a
-    // partly filled page, which cannot be written without them.
+    // Reports a failed write, or a failure to read the known bytes of a partly filled page, which cannot be
+    // written without them. After a failed write, that flush confirms nothing of the unit. The failed bytes
+    // are not written again and stay valid: until they are discarded, reads may return anything for them.
     virtual HRESULT OnUnitError(std::uint32_t unit, std::uint32_t error) = 0;
 };
