@@ -3,8 +3,8 @@
 namespace ferrant {
 
 void hub_bcid_record::fill(std::int32_t level, std::span<const content_id> bcids, std::uint32_t block_size) {
-    if (block_size != bcids_.block_size())
-        bcids_ = bcids_info(block_size); // the old ones are of other blocks
+    const bool same_blocks = block_size == bcids_.block_size() && bcids.size() == bcids_.size();
+    if (!bcids.empty() && !same_blocks) bcids_ = bcids_info(block_size);
     for (std::uint32_t index = 0; index < bcids.size(); ++index) bcids_.add(index, bcids[index]);
     level_ = level;
     discarded_ = false;

@@ -24,7 +24,8 @@ public:
         bcids_info mismatched; // also the blocks that the hub has no BCID for
     };
 
-    // Takes the BCIDs of the blocks 0, 1, 2, ... A block that has one from an earlier answer keeps it.
+    // Takes the BCIDs of the blocks 0, 1, 2, ... Those of an earlier answer stay, unless the new ones differ
+    // from them in number or block size: the two answers are then about different files.
     void fill(std::int32_t level, std::span<const content_id> bcids, std::uint32_t block_size);
     // Gives the BCIDs up, because the task does not trust them. The level stays.
     void discard();

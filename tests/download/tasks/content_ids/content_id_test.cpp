@@ -98,5 +98,18 @@ TEST(hub_bcid_record, compares_bcids_only_for_the_file_that_they_fit) {
     EXPECT_EQ(hub.get_gcid_level(), gcid_from_one_server);
 }
 
+TEST(hub_bcid_record, does_not_mix_answers_about_different_files) {
+    const content_id earlier[] = {{7}, {8}}, later[] = {{1}, {2}, {3}};
+    hub_bcid_record hub;
+    hub.fill(gcid_from_peers, earlier, 100);
+    hub.fill(gcid_from_peers, later, 100);
+    hub.fill(gcid_from_peers, {}, 0);
+    EXPECT_TRUE(hub.has_bcids_for(300, 100));
+
+    bcids_info calculated(100);
+    calculated.set(0, later[0]);
+    EXPECT_EQ(hub.partition(calculated).matched, calculated);
+}
+
 } // namespace
 } // namespace ferrant
