@@ -173,12 +173,14 @@ void read_block_size(byte_stream& in, cfgdata_info& record) {
 void read_range_maps(byte_stream& in, cfgdata_info& record) {
     const range_queue missing = read_ranges(in, record.file_size, 1);
     if (record.is_size_known()) missing.gaps_in(range(0, record.file_size), record.ranges.downloaded);
+    std::map<std::string, range_list> sources; // all URLs that were too long to store share the empty one
     for (std::uint32_t left = in.read_u32(); left > 0; --left) {
         const std::string url = read_text(in);
         in.skip(2);
-        range_queue delivered = read_ranges(in, record.file_size, 0);
-        if (!delivered.ranges().empty()) record.ranges.range_map(url) = std::move(delivered);
+        const range_queue delivered = read_ranges(in, record.file_size, 0);
+        for (const range& r : delivered.ranges()) sources[url].push_back(r);
     }
+    for (auto& [url, delivered] : sources) record.ranges.range_map(url) = std::move(delivered);
 }
 
 void read_bcids(byte_stream& in, cfgdata_info& record) {

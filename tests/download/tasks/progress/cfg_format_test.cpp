@@ -158,9 +158,11 @@ TEST(cfg_format, a_url_that_is_too_long_does_not_cost_the_progress) {
     fill_sample(written);
     written.origin_url.assign(3000, 'u');
     written.ranges.range_map(written.origin_url) = range(0, 10);
+    written.ranges.range_map(written.origin_url + '2') = range(10, 20);
     decode_cfg(encode_cfg(written), read);
     EXPECT_EQ(read.origin_url, "");
     EXPECT_EQ(read.ranges.downloaded, written.ranges.downloaded);
+    EXPECT_EQ(read.ranges.keep_only("a"), range_queue(range_list{{0, 30}, {200, 100}}));
 }
 
 TEST(range_maps, takes_back_ranges_and_sources) {
