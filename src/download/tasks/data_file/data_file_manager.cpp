@@ -101,7 +101,11 @@ task_error data_file_manager::open_continued_task() {
 
 task_error data_file_manager::open_from_progress_file() {
     vorhelm_assert(!handler_);
-    file_.set_file_name(fit_name(file_.get_file_name())); // as it was when the files were created
+    if (const std::string name = file_.get_file_name(), cut = fit_name(name); cut != name) {
+        // The files have the cut name, which they may also have got from another long one.
+        if (was_created_for_other_name(file_.get_folder() + cut, name)) return error_progress_file_missing;
+        file_.set_file_name(cut);
+    }
     if (const task_error error = files_.open(file_.get_full_path()); error != no_task_error) return error;
     if (record_.kind == source_kind::other) parameters_.mode = resource_mode::single_mirror;
     if (record_.kind == source_kind::origin) parameters_.mode = resource_mode::origin_only;
@@ -129,6 +133,7 @@ bool data_file_manager::needs_preparation() {
 void data_file_manager::prepare_files() {
     if (!needs_preparation()) return;
     const bool is_first_time = !file_.is_created();
+    if (parameters_.is_name_given && record_.name.empty()) record_.name = file_.get_file_name(); // uncut
     namer_.choose_file_name(sizes_.is_created_by_cid());
     create_files();
     if (is_first_time && file_.is_created())
@@ -168,7 +173,6 @@ void data_file_manager::create_files() {
 }
 
 void data_file_manager::fill_record() {
-    if (parameters_.is_name_given) record_.name = file_.get_file_name();
     record_.is_name_given = parameters_.is_name_given;
     record_.file_size = file_.get_file_size();
     record_.uses_temp_suffix = parameters_.uses_temp_suffix;

@@ -29,15 +29,20 @@ void log_failure(const std::string& what, const std::exception& failure) {
     platform::write_debug_text("cannot " + what + ": " + failure.what());
 }
 
+// Reads the progress file of the download at `path` without claiming it. Returns false if that fails.
+bool peek_at_record(const std::string& path, cfgdata_info& record) {
+    try {
+        cfgfile_manager(cfg_file_name(path), cfgfile_manager::access::read_only).read_cfg(record);
+        return true;
+    } catch (const std::runtime_error&) {
+        return false;
+    }
+}
+
 // Returns what the progress file says, or true if it cannot be read.
 bool uses_temp_suffix(const std::string& path) {
-    try {
-        cfgdata_info record;
-        cfgfile_manager(cfg_file_name(path), cfgfile_manager::access::read_only).read_cfg(record);
-        return record.uses_temp_suffix;
-    } catch (const std::runtime_error&) {
-        return true;
-    }
+    cfgdata_info record;
+    return !peek_at_record(path, record) || record.uses_temp_suffix;
 }
 
 // Deletes the files directly inside the folder, and then the folder if there were any.
@@ -177,6 +182,11 @@ std::string download_files::data_path_for(const std::string& path) const {
 
 void download_files::keep_saving(cfgfile_manager file) {
     saver_.emplace(std::move(file), record_, on_save_failed_);
+}
+
+bool was_created_for_other_name(const std::string& path, std::string_view name) {
+    cfgdata_info record;
+    return peek_at_record(path, record) && record.name != name;
 }
 
 void delete_task_files(const std::string& path) {

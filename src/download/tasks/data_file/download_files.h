@@ -67,6 +67,10 @@ private:
     plugin_support::asyn_io_operation* sizing_ = nullptr;
 };
 
+// Returns true if the download at `path` has a readable progress file, and its caller did not give it this
+// name.
+bool was_created_for_other_name(const std::string& path, std::string_view name);
+
 // Deletes the progress file of the download at `path`, then its data file, or the files in its data folder.
 // Deletes nothing if the progress file is missing or in use. Failures are only logged.
 void delete_task_files(const std::string& path);

@@ -52,7 +52,7 @@ struct cfgdata_info {
     bool uses_temp_suffix = false;
     std::string data_path; // not stored
 
-    std::string name;           // given by the caller
+    std::string name;           // as the caller gave it, before it was cut or numbered
     bool is_name_given = false; // not stored: a record that was read has it if it has a name
     std::string alternative_name;
     std::string forced_name;

@@ -162,6 +162,20 @@ TEST_F(downloads, with_a_name_that_was_cut_are_continued_under_the_whole_name) {
     EXPECT_EQ(play(host, plan).end, ending::completed);
 }
 
+TEST_F(downloads, are_not_continued_with_the_files_of_another_name_that_was_cut_alike) {
+    const running_host host;
+    download_plan first = plan_for(std::string(300, 'a') + ".part1.rar", 1'000'000);
+    download_plan second = plan_for(std::string(300, 'a') + ".part2.rar", 1'000'000);
+    for (download_plan* plan : {&first, &second}) {
+        plan->stop_after = 1;
+        ASSERT_EQ(play(host, *plan).end, ending::stopped);
+        plan->stop_after.reset();
+        plan->continued = true;
+    }
+    EXPECT_EQ(play(host, second).error, error_progress_file_missing);
+    EXPECT_EQ(play(host, first).end, ending::completed);
+}
+
 TEST_F(downloads, that_do_not_fit_the_disk_fail_at_creation_and_leave_no_files) {
     for (const char* type : {"tmpfs", "ext4"}) {
         const small_volume volume(type);
