@@ -24,7 +24,7 @@ struct message {
     std::intptr_t argument;
 };
 
-// Counts what arrives, and lets the waiting thread go after the last one.
+// Counts the messages, and wakes the waiting thread after the last one.
 struct receiver {
     void receive(const message& arrived) {
         benchmark::DoNotOptimize(arrived);
@@ -62,7 +62,7 @@ private:
     const com_ptr<sink> sink_ = platform::make_object<sink>();
 };
 
-// A list under a lock behind one wake-up, since wake-ups alone are merged.
+// A locked list behind one async handle, because libuv coalesces wake-ups.
 class uv_message_loop {
 public:
     uv_message_loop() {
@@ -136,7 +136,7 @@ void post_from_eight_threads(benchmark::State& state) {
 
 // ---- Timers, set and killed on the loop's thread while others are armed ----
 
-// Between 10 and 20 seconds, in no order.
+// Returns a pseudo-random interval between 10 and 20 seconds.
 std::uint32_t interval(std::uint32_t number) {
     return 10'000 + number * 7919 % 10'000;
 }

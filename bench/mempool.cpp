@@ -1,5 +1,5 @@
-// The pool beside the C library's heap and mimalloc. Other work on the machine disturbs the figures, so let
-// the runs take turns and compare medians:
+// The pool beside the C library's heap and mimalloc. Other work on the machine disturbs the figures, so
+// interleave the runs and compare medians:
 //
 //   bench_mempool --benchmark_enable_random_interleaving --benchmark_repetitions=9
 #include "mempool/mempool.h"
@@ -21,7 +21,7 @@ struct heap {
     void (*release)(void*);
 };
 
-// Loaded by hand: linked, mimalloc would put itself in the place of malloc.
+// Loaded with dlopen: if it were linked, mimalloc would replace malloc.
 heap mimalloc() {
     void* library = dlopen("libmimalloc.so.2", RTLD_NOW | RTLD_LOCAL);
     if (library == nullptr) return {};
@@ -62,7 +62,7 @@ void one_thread(benchmark::State& state, heap tested) {
     for (void* block : live) tested.release(block);
 }
 
-// Most blocks are freed by another thread than the one that took them.
+// Most blocks are freed by another thread than the one that allocated them.
 void many_threads(benchmark::State& state, heap tested) {
     static std::array<std::atomic<void*>, 8000> live;
     const auto requests = mixed_requests(live.size(), state.thread_index());
@@ -87,7 +87,7 @@ int main(int argc, char** argv) {
             ->Threads(8)
             ->UseRealTime();
     }
-    // The C library leaves its locks out while a process has a single thread; ours always has several.
+    // The C library skips its locks while a process has a single thread; ours always has several.
     std::jthread other([](std::stop_token stop) {
         while (!stop.stop_requested()) std::this_thread::sleep_for(std::chrono::milliseconds(50));
     });

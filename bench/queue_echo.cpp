@@ -24,7 +24,7 @@ namespace {
 
 constexpr std::size_t message_size = 64;
 using message = std::array<char, message_size>;
-using memory = std::array<char, 4096>; // what a server receives into
+using memory = std::array<char, 4096>; // a server's receive buffer
 
 int listen_on_loopback(std::uint16_t& port) {
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
@@ -39,8 +39,8 @@ int listen_on_loopback(std::uint16_t& port) {
     return listener;
 }
 
-// The same load for every server: each connection has one message under way, and the next one follows the
-// answer. Several threads, so that the server is what limits the pace.
+// The same load for every server: each connection has one message in flight, and sends the next after the
+// reply. It uses several threads, so that the server is the bottleneck.
 class clients {
 public:
     clients(std::uint16_t port, int connections)
@@ -264,7 +264,7 @@ void echo(benchmark::State& state) {
         state.SetIterationTime(seconds(CLOCK_MONOTONIC) - start);
     }
     state.SetItemsProcessed(state.iterations() * clients::messages);
-    // How much of the processor one echo costs the server, in nanoseconds.
+    // The server's CPU time per echo, in nanoseconds.
     state.counters["server_ns"] = server_time * 1e9 / (state.iterations() * clients::messages);
 }
 

@@ -1,5 +1,5 @@
-// Posting packets from another thread, which the taker reads: the completion queue beside a list with an
-// eventfd, and beside libuv.
+// Posting packets from a producer thread to a consumer that reads them: the completion queue beside a list
+// with an eventfd, and beside libuv.
 //
 // Compare medians of interleaved runs:
 //   build/release/bin/bench_queue_posts --benchmark_repetitions=15
@@ -36,7 +36,7 @@ struct queue_posts {
     }
 };
 
-// What one writes by hand: a list under a lock, and an eventfd for a taker that sleeps.
+// The hand-written baseline: a locked list, and an eventfd to wake the consumer.
 struct epoll_posts {
     std::mutex lock;
     std::vector<packet*> posted, taken;

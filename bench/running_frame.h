@@ -4,7 +4,7 @@
 
 #include <functional>
 
-// A frame that runs as long as this object lives.
+// A frame that runs for the lifetime of this object.
 class running_frame {
 public:
     running_frame() {
@@ -18,7 +18,7 @@ public:
 
     IAsynFrame3* operator->() const { return frame_.get(); }
 
-    // Runs the action on the frame thread, and returns when it has ended.
+    // Runs the action on the frame thread and waits for it.
     void run(const std::function<void()>& action) const {
         frame_->SendMessage(runner_.get(), 0, reinterpret_cast<std::intptr_t>(&action), 0);
     }

@@ -1,5 +1,5 @@
-// The frame's TCP sockets beside libuv and a bare epoll loop: servers that echo small messages, or take in as
-// much as comes.
+// The frame's TCP sockets beside libuv and a bare epoll loop: servers that echo small messages, or receive
+// bulk data.
 //
 // Compare medians of interleaved runs; "cpu" is the serving thread's time:
 //   build/release/bin/bench_tcp_socket --benchmark_repetitions=9
@@ -34,7 +34,7 @@ constexpr int echoes = 100'000;
 constexpr std::uint32_t buffer_size = 64 * 1024;
 constexpr std::int64_t bulk_size = 2'000'000'000;
 
-// Every server reads so often from a connection that goes on filling its buffer, before it turns to the next.
+// The maximum number of consecutive reads from one busy connection, the same for every server.
 constexpr int longest_row = 32;
 
 sockaddr_in loopback(std::uint16_t port) {
@@ -64,7 +64,7 @@ buffer make_buffer() {
 class frame_server : platform::com_object<IAsynIoOperationEvents> {
 public:
     frame_server(int count, bool echo) : connections_(count), echo_(echo) {
-        AddRef(); // lives where it is
+        AddRef(); // not on the heap, so Release must never delete it
         frame_.run([&] {
             frame_->CreateTcpListener2(listener_.out());
             frame_->CreateAsynIoOperation(this, accept_.out());
@@ -289,7 +289,7 @@ private:
     std::uint16_t port_;
 };
 
-// ---- The load: the same for every server, from threads enough that the server limits the pace. ----
+// ---- The load: the same for every server, from enough threads to make the server the bottleneck. ----
 
 class clients {
 public:
@@ -311,7 +311,7 @@ public:
     }
 
 private:
-    // One message under way on each connection.
+    // Keeps one message in flight on each connection.
     void exchange(const std::vector<int>& sockets) {
         const int poll = epoll_create1(0);
         std::array<char, echo_size> text{};
@@ -335,7 +335,7 @@ private:
         close(poll);
     }
 
-    // As much as every connection takes.
+    // Sends as fast as the connections accept data.
     void pour(const std::vector<int>& sockets) {
         const int poll = epoll_create1(0);
         for (const int one : sockets) {
@@ -370,7 +370,7 @@ void serve(benchmark::State& state, bool echo) {
         clients load(echo);
         for (int i = 0; i < connections; ++i) {
             load.connect(server.port());
-            server.accept(); // before the next one: listeners differ in how many may wait
+            server.accept(); // before the next connect: the listeners' backlogs differ
         }
         idle += (resident_kilobytes() - before) / connections;
         const auto begin = std::chrono::steady_clock::now();

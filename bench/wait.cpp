@@ -1,4 +1,4 @@
-// What events cost: asking for one, setting one, and handing over to another thread.
+// The cost of events: polling one, setting one, and a round trip to another thread.
 #include "platform/threads/wait.h"
 
 #include <benchmark/benchmark.h>

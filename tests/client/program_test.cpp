@@ -44,7 +44,7 @@ public:
     }
     void stop_reading() { std::fclose(std::exchange(output_, nullptr)); }
 
-    // How it ended, as waitpid tells it.
+    // Returns the exit status, as waitpid reports it.
     int end(int signal) {
         int status = 0;
         kill(process_, signal);

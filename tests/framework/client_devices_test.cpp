@@ -14,7 +14,7 @@ namespace {
 using plugin_support::asyn_io_operation;
 using plugin_support::io_type;
 
-// Greets whoever connects, and connects to itself.
+// Sends a greeting on every accepted connection, and connects to itself.
 class greeter : public plugin_support::asyn_io_handler {
 public:
     std::string greeting;

@@ -1,11 +1,11 @@
-// What plug-ins reach the frame through, on a real one.
+// The plug-ins' wrappers for timers, messages and operations, on a real frame.
 #include "framework/started_frame.h"
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
 #include "plugin_support/framework_client/asyn_message_handler.h"
 #include "plugin_support/framework_client/timeout_handler.h"
 
-// A frame that ends lets go of the sinks that are still registered without a call, so one stays behind.
+// A frame that stops does not release the sinks that are still registered, so one of them leaks.
 extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
     return "leak:may_close_when_the_frame_has_gone";
 }
@@ -15,7 +15,7 @@ namespace {
 
 using testing::ElementsAre;
 
-// Notes everything that it hears.
+// Records every callback.
 class component : public plugin_support::timeout_handler,
                   public plugin_support::asyn_message_handler,
                   public plugin_support::asyn_io_handler {
@@ -89,7 +89,7 @@ TEST_F(client, hears_nothing_once_it_is_gone) {
     EXPECT_THAT(heard, ElementsAre("canceled 1", "canceled 2"));
 }
 
-// A plug-in destroys its last objects after it has given up the frame.
+// A plug-in destroys its last objects after it has released the frame.
 TEST_F(client, needs_the_frame_no_more_once_it_has_closed) {
     started.run([&] {
         tested->set_timer(1, 0, false);
@@ -104,7 +104,7 @@ TEST_F(client, needs_the_frame_no_more_once_it_has_closed) {
     EXPECT_THAT(heard, ElementsAre());
 }
 
-// Objects that live until their library is unloaded go later than the frame.
+// Objects that live until their library is unloaded outlive the frame.
 TEST_F(client, may_close_when_the_frame_has_gone) {
     started.run([&] {
         plugin_support::module_frame = nullptr;

@@ -8,7 +8,7 @@
 
 namespace framework {
 
-// The frame thread with the parts that devices use, without the frame that clients see.
+// The frame thread with the parts that devices use, without the frame's COM object.
 class frame_thread : private frame_plugin {
 public:
     explicit frame_thread(IStatDat* statistics = nullptr) {
@@ -21,7 +21,7 @@ public:
         engine.io_manager.drop_queue();
     }
 
-    // Runs the action there, and returns when it has ended.
+    // Runs the action on the frame thread and waits for it.
     void run(std::function<void()> action) {
         packet sent(std::move(action));
         engine.io_manager.post(sent);

@@ -9,8 +9,8 @@ struct loaded_framework {
     const platform::unique_handle library = platform::load_library("framework.dll");
 };
 
-// A running frame of the framework's library, as plug-ins meet it. The library is there for as long as the
-// frame.
+// A running frame from the framework's shared library, as plug-ins see it. The library stays loaded as long
+// as the frame.
 class loaded_frame : loaded_framework, public started_frame {
 public:
     explicit loaded_frame(const setting_values& settings = {})

@@ -5,8 +5,8 @@
 
 namespace framework {
 
-// While it lives, the names of this machine and its network do not count: the name service only finds what a
-// test gives it.
+// Replaces the machine's resolv.conf, hosts file and resolver for its lifetime: the name service finds only
+// what a test gives it.
 class own_names {
 public:
     explicit own_names(const char* resolv_conf = "", const char* hosts_file = "") {

@@ -1,4 +1,4 @@
-// The other end of a connection: plain sockets of the system, which do exactly what a test wants.
+// The other end of a connection: plain system sockets, which a test controls directly.
 #pragma once
 
 #include <arpa/inet.h>
@@ -27,12 +27,12 @@ public:
     void send(std::string_view text) const {
         EXPECT_EQ(::send(descriptor_, text.data(), text.size(), MSG_NOSIGNAL), ssize_t(text.size()));
     }
-    std::string receive(std::size_t size) const { // exactly so much, or what there is before the end
+    std::string receive(std::size_t size) const { // fewer bytes only at the end of the stream
         std::string text(size, '\0');
         text.resize(std::max<ssize_t>(0, ::recv(descriptor_, text.data(), size, MSG_WAITALL)));
         return text;
     }
-    void reset() { // the other end sees it
+    void reset() { // sends a TCP reset
         const linger at_once{1, 0};
         ::setsockopt(descriptor_, SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
         *this = plain_socket();
@@ -42,8 +42,8 @@ private:
     int descriptor_;
 };
 
-// A place on loopback where nobody listens, at a port of the system's choice unless one is given. It is kept
-// from other programs, except for a server that is told to listen there.
+// A bound loopback port without a listener; the system chooses it unless one is given. Other programs cannot
+// bind it, except for a server that is configured to listen there.
 class plain_place {
 public:
     explicit plain_place(const char* address = "127.0.0.1", std::uint16_t port = 0)

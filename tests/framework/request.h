@@ -1,4 +1,4 @@
-// Requests of a frame's client, for tests that wait for their end.
+// Requests of a frame's client, for tests that wait for their completion.
 #pragma once
 
 #include "framework/started_frame.h"
@@ -21,7 +21,7 @@ inline outcome outcome_of(IAsynIoOperation* operation) {
     return found;
 }
 
-// One operation, with a buffer if it is given a size. Its window is all of that.
+// One operation, with a buffer if it is given a size. Its window is the whole buffer.
 class request {
 public:
     explicit request(started_frame& frame, std::uint32_t size = 0) : frame_(frame) {
@@ -52,7 +52,7 @@ public:
     }
     bool has_ended() { return ended_.try_acquire(); }
 
-    // Both together.
+    // Starts the request and waits for its outcome.
     outcome run(const std::function<HRESULT(IAsynIoOperation*)>& call) {
         EXPECT_EQ(start(call), S_OK);
         return wait();

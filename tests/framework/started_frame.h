@@ -1,4 +1,4 @@
-// A frame without a host, and sinks made of functions.
+// A frame without a host, and sinks that forward to callbacks.
 #pragma once
 
 #include "interfaces/asyn_frame.h"
@@ -45,7 +45,7 @@ struct operation_sink : platform::com_object<IAsynIoOperationEvents> {
     std::function<void(IAsynIoOperation* operation)> on_complete = [](auto) {};
 };
 
-// Stands for the host, which unloads the plug-ins when the frame stops.
+// Stands in for the host, which unloads the plug-ins when the frame stops.
 struct stop_sink : platform::com_object<IAsynFrameEvents> {
     HRESULT OnFrameStart() override { return S_OK; }
     HRESULT OnFrameStop() override { return on_stop(), S_OK; }
@@ -53,7 +53,7 @@ struct stop_sink : platform::com_object<IAsynFrameEvents> {
     std::function<void()> on_stop;
 };
 
-// From the class objects of the library that the tests are linked with, or of one that was loaded.
+// Creates a frame from the library that the tests are linked with, or from one that was loaded.
 inline com_ptr<IAsynFramePlugin>
 make_frame(decltype(DllGetClassObject)& get_class_object = DllGetClassObject) {
     com_ptr<IClassFactory> factory;
@@ -92,7 +92,7 @@ public:
         frame->UnadviseFrameEvents(sink.get());
     }
 
-    // Runs the action on the frame thread, and returns when it has ended.
+    // Runs the action on the frame thread and waits for it.
     void run(const std::function<void()>& action) {
         ASSERT_EQ(frame->SendMessage(runner_.get(), 0, reinterpret_cast<std::intptr_t>(&action), 0), S_OK);
     }

@@ -46,7 +46,7 @@ TEST(host, tells_what_comes_and_goes) {
     const auto log = platform::make_object<notice_log>();
     EXPECT_EQ(system.host->Advise(log.get()), S_OK);
     ASSERT_EQ(system.host->Init({}), S_OK);
-    EXPECT_EQ(system.host->Init({}), S_OK); // counted
+    EXPECT_EQ(system.host->Init({}), S_OK); // calls are counted
     EXPECT_EQ(system.host->Uninit(), S_OK);
     EXPECT_THAT(log->events, ElementsAre("+settings", "+utility", "+export", "+limit", "+frame", "init"));
     log->events.clear();

@@ -13,7 +13,8 @@ using plugin_support::STRING_EX;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-// Asks on a thread of its own, and waits for the answer: what a plug-in with workers does when it unloads.
+// Queries the host on another thread and waits for the result, as a plug-in with workers does when it
+// unloads.
 bool another_thread_finds(scripted_host& host, std::string_view plugin) {
     return std::async(std::launch::async, [&] { return host.offers(plugin); }).get();
 }
@@ -64,7 +65,7 @@ TEST(plugin_loading, unloads_a_plugin_before_those_that_it_needed) {
     scripted_host system{{"finch", 0}, {"heron", -1}, {"wren", -1}};
     system.script->on_load["finch"] = [&] { return system.offers("wren") ? S_OK : E_FAIL; };
     system.script->on_load["wren"] = [&] {
-        EXPECT_FALSE(system.offers("finch")); // it is on its way, and not loaded once more
+        EXPECT_FALSE(system.offers("finch")); // it is being loaded, and is not loaded again
         return S_OK;
     };
     ASSERT_EQ(system.host->Init({}), S_OK);
@@ -82,7 +83,7 @@ TEST(plugin_loading, forgets_a_plugin_that_fails) {
 
     system.script->on_load.clear();
     system.pass(1001);
-    EXPECT_THAT(system.loaded(), IsEmpty()); // the clock does not try it again
+    EXPECT_THAT(system.loaded(), IsEmpty()); // the timer does not retry it
     EXPECT_TRUE(system.offers("finch"));
     EXPECT_EQ(system.host->Uninit(), S_OK);
     EXPECT_FALSE(platform::loaded_library_path("finch.dll"));
@@ -109,7 +110,7 @@ TEST(plugin_loading, refuses_whoever_asks_while_a_plugin_unloads) {
     EXPECT_EQ(system.host->UnloadPlugin(STRING_EX("heron.dll")), S_OK);
     EXPECT_EQ(system.host->UnloadPlugin(STRING_EX("heron.dll")), E_UNEXPECTED);
     EXPECT_THAT(system.loaded(), ElementsAre("finch.dll"));
-    EXPECT_TRUE(system.offers("wren")); // and not for longer
+    EXPECT_TRUE(system.offers("wren")); // loaded on demand
     EXPECT_EQ(system.host->UnloadPlugin(STRING_EX("wren.dll")), S_OK);
     EXPECT_TRUE(platform::loaded_library_path("wren.dll")); // its code may still be running
     EXPECT_EQ(system.host->Uninit(), S_OK);
@@ -123,7 +124,7 @@ TEST(plugin_loading, keeps_the_code_of_objects_in_use) {
     com_ptr<IUnknown> service;
     system.host->QueryObject(service_of("heron"), service.out_void());
     EXPECT_EQ(system.host->Uninit(), S_OK);
-    service = nullptr; // runs it
+    service = nullptr; // Release runs the plug-in's code
     EXPECT_TRUE(platform::loaded_library_path("heron.dll"));
 }
 
@@ -149,7 +150,7 @@ TEST(plugin_loading, takes_a_list_in_place_of_the_table) {
     EXPECT_EQ(system.host->Uninit(), S_OK);
 }
 
-// Heron may stay mapped: a thread can hold it just when another has it unloaded.
+// Heron may stay mapped: one thread can hold a reference while another unloads it.
 TEST(plugin_loading, serves_many_threads_at_once) {
     scripted_host system{{"finch", -1}, {"heron", -1}};
     ASSERT_EQ(system.host->Init({}), S_OK);
@@ -188,8 +189,8 @@ bool comes_down_to(std::ptrdiff_t count, const char* folder) {
     return count_entries(folder) <= count;
 }
 
-// The threads of one plug-in ask for another all the time: whenever the host stops, some are waiting for it,
-// or hold it.
+// The threads of one plug-in query another all the time: whenever the host stops, some are waiting for it, or
+// hold a reference to it.
 TEST(plugin_loading, starts_and_stops_again_and_again) {
     scripted_host system{{"finch", 0}, {"wren", -1}};
     std::atomic<bool> stopped;

@@ -13,7 +13,7 @@
 
 namespace pindrel {
 
-// What the plug-ins do and when they came and went, as "+finch" and "-finch".
+// The plug-ins' handlers, and a log of their loads and unloads, as "+finch" and "-finch".
 struct plugin_script : platform::com_object<IPluginScript> {
     using handler = std::function<HRESULT()>;
 
@@ -37,7 +37,7 @@ private:
     }
 };
 
-// A host whose plug-ins follow a script. Each is told with its load delay.
+// A host whose plug-ins follow a script. Each is given by name and load delay.
 class scripted_host {
 public:
     explicit scripted_host(std::initializer_list<std::pair<std::string, int>> plugins) {
@@ -68,7 +68,7 @@ public:
         return names;
     }
 
-    // Lets the frame's timers see that so much time has passed.
+    // Advances the clock and lets the due timers fire.
     void pass(std::uint32_t milliseconds) {
         platform::set_tick64(platform::tick64() + milliseconds);
         // One timer fires before each message, and the frame and the host have three.

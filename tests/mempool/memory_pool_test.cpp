@@ -19,7 +19,7 @@ std::size_t address(const void* block) {
     return reinterpret_cast<std::uintptr_t>(block);
 }
 
-// Whether the system holds memory for the page, or knows it at all.
+// The state of a page: unmapped, mapped without memory, or resident.
 enum class page { absent, empty, resident };
 page state_of(void* start) {
     unsigned char resident = 0;
@@ -168,7 +168,7 @@ TEST(slip_pool, goes_on_with_slabs_and_releases_them) {
     for (std::size_t i = 0; i < in_slabs.size(); ++i)
         ASSERT_EQ(static_cast<unsigned char*>(in_slabs[i])[4095], i % 256) << "two slips share memory";
 
-    // A slab stays while one of its slips does, and takes the next request.
+    // A slab is kept while one of its slips is allocated, and serves the next request.
     for (int i = 1; i < 512; ++i) slips.free(in_slabs[i]);
     EXPECT_EQ(state_of(in_slabs[0]), page::resident);
     EXPECT_EQ(slips.allocate(), in_slabs[511]);

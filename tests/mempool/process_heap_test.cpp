@@ -114,7 +114,7 @@ TEST(process_heap, a_fork_leaves_the_child_a_sound_pool) {
     for (int i = 0; i < 50; ++i) {
         const pid_t child = fork();
         if (child == 0) {
-            alarm(60); // a lock that nobody gives back
+            alarm(60); // in case of a deadlock
             use();
             _exit(0);
         }

@@ -15,19 +15,19 @@ namespace {
 
 using testing::ElementsAre;
 
-// How many descriptors or threads this process has.
+// Returns the number of descriptors or threads of this process.
 std::size_t count_of(const char* folder) {
     return std::distance(std::filesystem::directory_iterator(folder), {});
 }
 
-// What is let go goes a moment later: a thread that just ends, or an event that one just stops to wait for.
+// Retries, because an exiting thread, or an event that is still being waited for, disappears a moment later.
 void expect_at_most(std::size_t count, const char* folder) {
     for (int i = 0; i < 20'000 && count_of(folder) > count; ++i) platform::sleep(1);
     EXPECT_LE(count_of(folder), count);
 }
 
-// How many connects of this process are waiting for an answer, as the system knows them. Its table of all
-// sockets would not do: it repeats some while others come and go.
+// Returns the number of this process's sockets in SYN_SENT. The kernel's table of all sockets is unreliable
+// for this: it repeats entries while others are created and closed.
 std::size_t half_open() {
     return std::ranges::count_if(std::filesystem::directory_iterator("/proc/self/fd"), [](const auto& entry) {
         const int descriptor = std::stoi(entry.path().filename());
@@ -38,7 +38,7 @@ std::size_t half_open() {
     });
 }
 
-// A place where nobody answers: the queue of the listener is full.
+// A listener whose backlog is full, so that connects to it get no answer.
 class silent_listener {
 public:
     silent_listener() {
@@ -105,7 +105,7 @@ TEST_F(connects, wait_for_a_place_and_the_most_wanted_goes_first) {
     started.run([&] {
         silent.start("127.0.0.1", nobody.port());
         late.start("127.0.0.1", somebody.port());
-        wanted.start("127.0.0.1.", somebody.port(), 100); // a dot at the end says nothing
+        wanted.start("127.0.0.1.", somebody.port(), 100); // a trailing dot is ignored
         last.start("127.0.0.1", somebody.port());
     });
     EXPECT_EQ(half_open(), 1u);
@@ -122,7 +122,7 @@ TEST_F(connects, wait_for_a_place_and_the_most_wanted_goes_first) {
         late.socket->GetLocalAddress(&address, &ports[1]);
         last.socket->GetLocalAddress(&address, &ports[2]);
     });
-    for (const std::uint16_t port : ports) { // in the order in which they came
+    for (const std::uint16_t port : ports) { // in order of arrival
         sockaddr_in guest;
         socklen_t length = sizeof guest;
         const plain_socket accepted(::accept(somebody.get(), reinterpret_cast<sockaddr*>(&guest), &length));
@@ -158,7 +158,7 @@ TEST_F(connects, are_never_more_than_allowed_at_a_time) {
     started.frame->SetMaxSynCount(72);
     started.run([] {});
     EXPECT_EQ(half_open(), 70u);
-    // The frame stops with all of them under way.
+    // The frame stops with all of them pending.
 }
 
 class named_connects : public connects {
@@ -179,7 +179,7 @@ TEST_F(named_connects, all_end_when_every_second_address_refuses) {
     });
     started.frame->SetMaxConnection(100);
     {
-        connecting first(started); // with which what stays begins
+        connecting first(started); // warm-up: creates the long-lived threads and descriptors
         started.run([&] { first.start("four.test", second.port()); });
         EXPECT_EQ(first.operation.wait(), (outcome{0, 0}));
     }

@@ -1,4 +1,4 @@
-// What others learn of the frame's connects.
+// The notifications and statistics that the frame's connects produce.
 #include "framework/devices/tcp_socket.h"
 #include "framework/dns/resolver.h"
 #include "framework/frame_thread.h"

@@ -21,7 +21,7 @@ protected:
         started.run([&] { EXPECT_EQ(frame.CreateAsynIoOperation(sink.get(), made.out()), S_OK); });
         return made;
     }
-    // What was posted before has been delivered.
+    // Waits until everything posted so far has been delivered.
     void settle() {
         started.run([] {});
     }
@@ -39,10 +39,10 @@ TEST_F(operations, complete_with_the_result_that_was_set) {
     operation->SetOpParam(0);
     started.run([&] {
         EXPECT_EQ(frame.PostCompletion(operation.get()), S_OK);
-        EXPECT_EQ(frame.PostCompletion(operation.get()), E_INVALIDARG); // under way
+        EXPECT_EQ(frame.PostCompletion(operation.get()), E_INVALIDARG); // already pending
     });
     settle();
-    EXPECT_EQ(frame.PostCompletion(operation.get()), S_OK); // from here
+    EXPECT_EQ(frame.PostCompletion(operation.get()), S_OK); // from this thread
     settle();
     EXPECT_THAT(completed, ElementsAre(outcome{5, 7}, outcome{5, 7}));
 }
@@ -65,11 +65,11 @@ TEST_F(operations, are_not_heard_of_once_they_are_detached) {
     }
 }
 
-// Its library may be gone by then. The operation itself stays usable to those who hold it.
+// The sink's library may be unloaded by then. The operation itself stays usable while it is referenced.
 TEST_F(operations, forget_their_sink_when_the_frame_stops) {
     const auto operation = create();
     operation->SetOpParam(0);
-    const auto object = make_object<message_sink>(); // as a connection that was accepted
+    const auto object = make_object<message_sink>(); // stands in for an accepted connection
     operation->SetOpObject(object.get());
     started.stop();
     com_ptr<IUnknown> kept;
@@ -78,7 +78,7 @@ TEST_F(operations, forget_their_sink_when_the_frame_stops) {
     EXPECT_EQ(frame.PostCompletion(operation.get()), S_OK);
     EXPECT_EQ(operation->Detach(), S_OK);
     EXPECT_EQ(frame.CreateAsynIoOperation(sink.get(), com_ptr<IAsynIoOperation>().out()), E_ACCESSDENIED);
-    EXPECT_EQ(sink->Release(), 1u); // the reference that was left behind
+    EXPECT_EQ(sink->Release(), 1u); // the reference that the frame abandoned
 }
 
 TEST_F(operations, keep_a_window_inside_their_buffer) {
@@ -101,7 +101,7 @@ TEST_F(operations, keep_a_window_inside_their_buffer) {
     EXPECT_EQ(operation->SetOpBufferRange(2, 0xFFFFFFFF), E_INVALIDARG); // no wrap around
     EXPECT_EQ(operation->SetOpBufferRange(99, 1), S_OK);
     EXPECT_TRUE(own.has_buffer_window());
-    operation->NewOpBuffer(50); // the window stays behind
+    operation->NewOpBuffer(50); // the window is not adjusted
     EXPECT_FALSE(own.has_buffer_window());
 }
 
@@ -109,7 +109,7 @@ TEST_F(operations, deliver_to_their_layers_first) {
     struct layer final : platform::com_object<CAsynIoOperationLayer> {
         void OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) override {
             heard.push_back(record.context[0]);
-            if (record.context[0] == 2) { // another request below itself
+            if (record.context[0] == 2) { // starts another inner request
                 operation.push_layer(this, {3});
                 operation.take_record().post();
             } else {

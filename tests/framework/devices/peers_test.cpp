@@ -1,4 +1,4 @@
-// Sockets against the programs that they may meet.
+// Sockets against real peer programs.
 #include "framework/request.h"
 #include "interfaces/asyn_tcp_socket.h"
 #include "peers/nginx_server.h"
@@ -24,7 +24,7 @@ protected:
     }();
 };
 
-// What socat runs for the connection, and what a read of ten bytes then makes of it.
+// The command that socat runs for the connection, and the expected outcome of a ten-byte read.
 struct behaviour {
     const char* script;
     outcome read;

@@ -73,7 +73,7 @@ TEST_F(tcp_listener, ends_its_accepts_when_it_is_closed) {
     EXPECT_EQ(open(*listener, 0), (outcome{0, 0}));
     const std::uint16_t port = port_of(*listener);
     request accept(started);
-    accept->SetOpObject(listener.get()); // of an earlier use
+    accept->SetOpObject(listener.get()); // left over from an earlier use
     EXPECT_EQ(accept.start([&](auto* it) { return listener->Accept(it); }), S_OK);
 
     const auto second = create();

@@ -69,7 +69,7 @@ TEST_F(tcp_socket, moves_bytes_both_ways_and_knows_its_ends) {
 
 TEST_F(tcp_socket, refuses_what_its_state_does_not_allow) {
     request operation(started, 10);
-    EXPECT_EQ(socket->Read(operation.get()), E_ACCESSDENIED); // of this thread
+    EXPECT_EQ(socket->Read(operation.get()), E_ACCESSDENIED); // wrong thread
     EXPECT_EQ(socket->ReadComplete(operation.get()), E_ACCESSDENIED);
     EXPECT_EQ(socket->Close(), E_ACCESSDENIED);
     EXPECT_EQ(operation.start(read), E_UNEXPECTED);
@@ -93,7 +93,7 @@ TEST_F(tcp_socket, refuses_what_its_state_does_not_allow) {
     EXPECT_EQ(operation.start(read_complete), E_INVALIDARG);
     operation->SetOpParam(0);
     EXPECT_EQ(operation.start(read), S_OK);
-    EXPECT_EQ(operation.start(read), E_INVALIDARG); // under way
+    EXPECT_EQ(operation.start(read), E_INVALIDARG); // already pending
     peer.send("x");
     EXPECT_EQ(operation.wait(), (outcome{0, 1}));
 }
@@ -131,7 +131,7 @@ TEST_F(tcp_socket, fills_the_whole_window) {
     whole->GetOpPosition(&position);
     EXPECT_THAT((std::array<std::uint64_t, 3>{offset, length, position}), testing::ElementsAre(10, 100, 7));
 
-    // A peer that ends early has sent nothing that counts.
+    // If the peer closes early, the partial data is reported as 0 bytes.
     EXPECT_EQ(whole.start(read_complete), S_OK);
     peer.send("thirty");
     peer = plain_socket();
@@ -144,7 +144,7 @@ TEST_F(tcp_socket, tells_how_much_came_before_an_error) {
     request whole(started, 100);
     EXPECT_EQ(whole.start(read_complete), S_OK);
     peer.send(std::string(40, 'a'));
-    // The reset would take the bytes with it: wait until they were read.
+    // The reset would discard unread bytes: wait until they have been read.
     for (std::uint32_t length = 100; length != 60;
          started.run([&] { whole->GetOpBufferRange(nullptr, &length); }))
         std::this_thread::yield();
@@ -226,7 +226,7 @@ TEST_F(tcp_socket, gives_up_a_receive_in_time_and_the_send_beside_it) {
     EXPECT_EQ(sending.start(write), S_OK);
     EXPECT_EQ(request(started, 10).run(read), (outcome{platform::operation_aborted, 0}));
     EXPECT_EQ(sending.wait().error, platform::operation_aborted);
-    for (const std::int32_t longest : {-1, -2, INT32_MAX}) { // none of them is too long to be kept
+    for (const std::int32_t longest : {-1, -2, INT32_MAX}) { // none of them exceeds the timer limit
         started.run([&] { EXPECT_EQ(socket->SetSocketParam(longest), S_OK); });
         request next(started, 1);
         EXPECT_EQ(next.start(read), S_OK);

@@ -13,7 +13,7 @@ inline std::string big_endian(std::uint32_t value, std::size_t size) {
     return bytes;
 }
 
-// A record of the name that was asked for.
+// Returns a resource record for the queried name.
 inline std::string record(std::uint16_t type, std::uint32_t ttl, std::string_view data,
                           std::uint16_t record_class = class_in) {
     return "\xC0\x0C" + big_endian(type, 2) + big_endian(record_class, 2) + big_endian(ttl, 4) +

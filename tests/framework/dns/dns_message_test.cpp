@@ -57,10 +57,10 @@ TEST(dns_message, keeps_what_stands_before_a_broken_record) {
     const std::string good = record(type_a, 9, "\1\2\3\4");
     const std::string broken[] = {
         good.substr(0, 10) + "\xFF" + good.substr(11), // longer than the message
-        record(type_cname, 9, "\3cdn"),                // a name without an end
-        record(type_cname, 9, "\x40" + query),         // a label longer than any
-        "\xC0\xFF" + good.substr(2),                   // points behind the message
-        "\x01x\xC0\x26" + good.substr(2),              // to its own label, and so for ever
+        record(type_cname, 9, "\3cdn"),                // an unterminated name
+        record(type_cname, 9, "\x40" + query),         // an overlong label
+        "\xC0\xFF" + good.substr(2),                   // points past the end of the message
+        "\x01x\xC0\x26" + good.substr(2),              // to its own label: an endless loop
         "\xC0\x26" + good.substr(2),                   // to itself
     };
     for (const std::string& each : broken)

@@ -139,7 +139,7 @@ TEST_F(name_service, asks_a_name_server_once_for_all_addresses) {
     if (!allowed) GTEST_SKIP() << "needs the right to make a network namespace";
 }
 
-// The first server says nothing itself, but somebody else answers in its name, from another port.
+// The first server is silent, but a forged answer arrives from another port of its address.
 TEST_F(name_service, waits_for_the_next_server_when_one_is_silent) {
     const bool allowed = run_in_own_network([] {
         platform::replace_resolv_conf("nameserver 127.0.0.3\nnameserver 127.0.0.2\n");
@@ -160,8 +160,8 @@ TEST_F(name_service, waits_for_the_next_server_when_one_is_silent) {
         const std::string forged = answer_to(query, {record(type_a, 60, "\6\6\6\6")});
         EXPECT_TRUE(platform::send_datagram(forger.get(), forged.data(), forged.size(), resolver));
 
-        platform::set_tick64(platform::tick64() + 1000); // the first try is over
-        resolve(frame, "unknown").get();                 // and the service has work, so it looks at the clock
+        platform::set_tick64(platform::tick64() + 1000); // the first attempt times out
+        resolve(frame, "unknown").get();                 // and new work makes the service check the clock
         EXPECT_THAT(answer.get().addresses, ElementsAre(ipv4("10.0.0.1")));
     });
     if (!allowed) GTEST_SKIP() << "needs the right to make a network namespace";
@@ -194,7 +194,7 @@ TEST_F(name_service, serves_callers_that_wait_for_an_event) {
     EXPECT_EQ(sync_dns_cancel(unknown), 0);
 }
 
-// A system that does not answer keeps its thread busy for as long as it likes.
+// A system resolver that does not answer, and so blocks its thread indefinitely.
 class silent_system {
 public:
     silent_system() {
@@ -218,7 +218,7 @@ TEST_F(name_service, ends_look_ups_when_it_stops) {
     started_frame frame;
     const platform::unique_handle ended = platform::create_event(platform::reset::automatic);
     const std::intptr_t lookup = sync_dns_request("unknown", ended.get(), sync_dns_guard);
-    frame.run([&] { // this one's end reaches nobody
+    frame.run([&] { // this one's completion is never delivered
         com_ptr<IAsynIoOperation> operation;
         com_ptr<IAsynDns> dns;
         frame.frame->CreateAsynIoOperation(make_object<operation_sink>().get(), operation.out());

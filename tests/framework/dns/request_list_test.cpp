@@ -26,8 +26,8 @@ struct lookup : dns_request {
     int ends = 0;
 };
 
-// Drives the list by hand. No message leaves the process, and the system's own look-ups are silent unless a
-// test has an answer for them.
+// Drives the list by hand. No message leaves the process, and system look-ups get no answer unless a test
+// supplies one.
 class request_list_test : public testing::Test, query_sender {
 protected:
     request_list_test() {

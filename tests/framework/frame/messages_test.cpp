@@ -9,7 +9,7 @@ namespace {
 using platform::make_object;
 using testing::ElementsAre;
 
-// Notes what its sink hears: the number of a message, negative when it was cancelled.
+// Records what its sink receives: the number of a message, negative when it was cancelled.
 struct recorder {
     recorder() {
         sink->on_message = [this](auto, std::intptr_t number, auto) { heard.push_back(number); };
@@ -86,7 +86,7 @@ TEST(frame_messages, are_not_sent_to_a_loop_that_has_ended) {
         const auto send = [&] { return frame.SendMessage(notes.sink.get(), 0, 1, 0); };
         EXPECT_EQ(std::async(std::launch::async, send).get(), E_FAIL);
         EXPECT_EQ(frame.SendMessage(notes.sink.get(), 0, 2, 0), S_OK);
-        EXPECT_EQ(frame.PostMessage(notes.sink.get(), 0, 3, 0), S_OK); // until its sink leaves
+        EXPECT_EQ(frame.PostMessage(notes.sink.get(), 0, 3, 0), S_OK); // until its sink is unregistered
         EXPECT_EQ(frame.UnregisterMessageSink(notes.sink.get()), S_OK);
     });
     EXPECT_THAT(notes.heard, ElementsAre(2, -3));
@@ -109,7 +109,7 @@ TEST(frame_messages, end_once_each_while_the_frame_stops) {
             workers.emplace_back([&, number] {
                 while (!stopped) {
                     if (number == 0) frame.CancelMessages(sink.get());
-                    // A send waits, so the posters cannot run away from a slow frame thread.
+                    // A send blocks, so the posters cannot outrun a slow frame thread.
                     if (frame.SendMessage(sink.get(), sent, 0, 0) == S_OK) ++made[sent];
                     for (int i = 0; i < 10; ++i)
                         if (frame.PostMessage(sink.get(), posted, 0, 0) == S_OK) ++made[posted];

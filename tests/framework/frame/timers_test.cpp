@@ -12,7 +12,7 @@ namespace {
 using platform::make_object;
 using testing::ElementsAre;
 
-// Moves the tick that timers go by, and puts it back.
+// Changes the timers' tick, and restores it afterwards.
 class borrowed_clock {
 public:
     explicit borrowed_clock(std::uint64_t tick) { platform::set_tick64(tick); }
@@ -22,7 +22,7 @@ private:
     const std::uint64_t before_ = platform::tick64();
 };
 
-constexpr std::uint64_t wrap = std::uint64_t{1} << 32; // of the short tick
+constexpr std::uint64_t wrap = std::uint64_t{1} << 32; // of the 32-bit tick
 constexpr std::uint32_t minute = 60'000;               // longer than any test runs
 
 struct named_timer : timeout_handler {
@@ -115,11 +115,11 @@ TEST(frame_timers, may_be_set_and_killed_while_they_fire) {
     std::promise<void> done;
     sink->on_timer = [&](std::uint32_t id) {
         fired.push_back(id);
-        if (id == 1 && fired.size() < 3) { // gone before it fires
+        if (id == 1 && fired.size() < 3) { // removed before its callback
             EXPECT_EQ(frame.SetTimer(sink.get(), 1, 0, false), S_OK);
         } else if (id == 1) {
             EXPECT_EQ(frame.SetTimer(sink.get(), 2, 1, true), S_OK);
-        } else if (fired.size() == 5) { // armed again before it fires
+        } else if (fired.size() == 5) { // re-armed before its callback
             EXPECT_EQ(frame.KillTimer(sink.get(), 2), S_OK);
             EXPECT_EQ(frame.SetTimer(sink.get(), 3, 5, false), S_OK);
         } else if (id == 3) {

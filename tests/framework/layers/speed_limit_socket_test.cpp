@@ -8,7 +8,7 @@
 namespace framework {
 namespace {
 
-// Grants as written, and then everything.
+// Grants the scripted amounts, and then everything.
 struct scripted_limit final : platform::com_object<ISpeedLimit> {
     HRESULT Request(std::uint32_t wanted, std::uint32_t* granted, std::uint32_t* wait) override {
         *granted = wanted;

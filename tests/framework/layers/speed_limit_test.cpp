@@ -16,7 +16,7 @@ struct answer {
     bool operator==(const answer&) const = default;
 };
 
-// Before every step the time is put back to the begin of a quarter of a second.
+// Before every step the clock is reset to the start of a quarter of a second.
 class speed_limit : public testing::Test {
 protected:
     speed_limit() { next_quarter(); }

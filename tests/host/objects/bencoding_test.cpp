@@ -22,7 +22,7 @@ TEST(bencoding, reads_back_what_it_writes) {
         {"le", "le"},
         {"l i1e l e 1:xe", "li1ele1:xe"},
         {" d 1:a i 5 e e", "d1:ai5ee"},
-        {"d1:bi2e1:ai1ee", "d1:ai1e1:bi2ee"}, // in the order of the names
+        {"d1:bi2e1:ai1ee", "d1:ai1e1:bi2ee"}, // sorted by name
         {"d1:ai1e1:ai2ee", "d1:ai1ee"},       // the first of two equal names
         {"i1e and what follows it", "i1e"},
         {std::string_view("3:a\0b", 5), std::string_view("3:a\0b", 5)},

@@ -1,5 +1,4 @@
-// Three plug-ins, finch, heron and wren, do what a test has written for them. They ask the host for their
-// script.
+// Three plug-ins, finch, heron and wren, follow a test's script, which they get from the host.
 #pragma once
 
 #include "interfaces/download_lib.h"
@@ -7,7 +6,7 @@
 struct IPluginScript : IUnknown {
     static constexpr guid iid = "{5D0C5A6E-9C5B-4B0F-8C5E-3F1B7D0A9E01}"_guid;
 
-    virtual HRESULT OnLoad(const char* plugin) = 0; // what the plug-in's Load answers
+    virtual HRESULT OnLoad(const char* plugin) = 0; // returns the result of the plug-in's Load
     virtual HRESULT OnUnload(const char* plugin) = 0;
 };
 

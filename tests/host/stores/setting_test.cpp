@@ -99,7 +99,7 @@ TEST(setting, tells_changes_of_the_environment_on_the_frame_thread) {
     EXPECT_THAT(log->changes,
                 ElementsAre("env limit 1 2", "env flag 5 5", "env flag 1 5", "env name a a", "env name a b"));
 
-    frame.run([&] { // so that the change cannot be told before the frame is taken away
+    frame.run([&] { // so that the change cannot be delivered before the frame is removed
         service->SetInt64(env, limit, 3);
         service->set_frame(nullptr);
         service->SetInt64(env, limit, 4);

@@ -134,7 +134,7 @@ TEST_F(statistics, keep_a_file_that_they_cannot_read) {
     EXPECT_EQ(open().find_int("a", "k"), 1);
 }
 
-// Saves ever higher numbers, each twice, and tells which were saved.
+// Saves increasing numbers, each twice, and reports which were saved.
 [[noreturn]] void save_for_ever(stat_data store, std::atomic<std::int32_t>& saved) {
     for (std::int32_t number = store.get_int("a", "k", 0) + 1;; ++number) {
         store.set_int("a", "k", number);

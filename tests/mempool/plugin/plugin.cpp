@@ -8,7 +8,7 @@ extern "C" {
     text = std::string(1000, 'x');
 }
 
-// How often it was called since the library was loaded.
+// Returns the number of calls since the library was loaded.
 [[gnu::visibility("default")]] std::size_t count_calls() {
     static std::vector<std::string> calls;
     calls.emplace_back(100, 'x');

@@ -148,7 +148,7 @@ TEST(directory, is_deleted_without_what_is_mounted_in_it) {
     EXPECT_EQ(get_volume_info(volume.path("kept"))->file_system, "tmpfs");
 }
 
-// Copies `a` to `b`, and tells whether that worked and what is in `b` then.
+// Copies `a` to `b`. Returns whether that succeeded, and the contents of `b`.
 std::pair<bool, std::vector<std::string>> copy_a_to_b(const scratch_folder& scratch) {
     const bool copied = copy_tree(scratch.path("a"), scratch.path("b"));
     return {copied, names_in(scratch.path("b"))};
@@ -178,7 +178,7 @@ TEST(directory, is_copied_with_its_links) {
     EXPECT_THAT(names_in(scratch.path("a\\folder")), ElementsAre(".", "..", "inside"));
 }
 
-// Whoever looks meanwhile, or after a crash, must not take a part of it for the whole.
+// A concurrent reader, or one after a crash, must not mistake a partial copy for a complete one.
 TEST(directory, has_no_name_until_its_copy_is_whole) {
     const scratch_folder scratch;
     for (int i = 0; i < 500; ++i) scratch.write("a/" + std::to_string(i));
