@@ -34,7 +34,7 @@ ping_udp_port_o={udp}"""
 def main():
     options = arguments()
     logging.basicConfig(format="%(name)s: %(message)s")
-    os.umask(0o077)  # the database holds what passwords are checked with
+    os.umask(0o077)  # the database holds the password digests
     options.folder.mkdir(parents=True, exist_ok=True)
     lock = open(options.folder / "lock", "w")
     try:
@@ -62,7 +62,7 @@ def main():
     try:
         front.serve_forever()
     except KeyboardInterrupt:
-        pass  # what was answered is on disk
+        pass  # what was acknowledged is on disk
 
 
 def arguments():
@@ -86,7 +86,7 @@ def arguments():
 
 
 def kept_port(database, kind, wanted, protocol):
-    """The port of this kind, kept for later starts: clients remember the URLs that hold it."""
+    """Returns the port of this kind, stored for later starts: clients remember URLs that contain it."""
     with database as db:
         row = db.execute("SELECT port FROM ports WHERE kind = ?", (kind,)).fetchone()
         port = wanted or (row[0] if row else free_port(protocol))
@@ -95,7 +95,7 @@ def kept_port(database, kind, wanted, protocol):
 
 
 def free_port(protocol):
-    """A port that is free now, and not one that outgoing connections could take while the service is down."""
+    """Returns a free port outside the ephemeral range, so no connection takes it while the service is down."""
     for port in random.sample(range(20000, 32000), 100):
         with socket.socket(socket.AF_INET, protocol) as probe:
             try:

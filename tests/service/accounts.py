@@ -26,7 +26,7 @@ class Accounts:
         if not 0 < len(name) <= 255 or len(key) != 16:
             raise Refused(Result.MALFORMED, "account name or password digest has a wrong length")
         with self._database as db:
-            # The id is all that an upload check says of its sender, so it must not be guessed.
+            # An upload check identifies its sender by this id alone, so it must be unguessable.
             account = secrets.randbelow(2 ** 63 - 1) + 1
             taken = db.execute("SELECT 1 FROM accounts WHERE name = ?", (name,)).fetchone()
             if taken:
@@ -37,7 +37,7 @@ class Accounts:
         return self._find("name", name)
 
     def with_id(self, user_id):
-        # The wire has 64 bits without a sign, the database 64 with one.
+        # Ids are unsigned 64-bit on the wire, but signed in the database.
         return self._find("id", user_id if user_id < 2 ** 63 else 0)
 
     def _find(self, column, value):
@@ -48,7 +48,7 @@ class Accounts:
         return Account(*row)
 
     def log_in_token(self, account):
-        """What the second step of a log-in must bring; needs no memory, so a restart between the two is no harm."""
+        """Returns the token for the second step of a log-in. It is stateless, so it survives a restart."""
         return self._token(account, int(time.time()))
 
     def open_session(self, account, token, peer_id):
@@ -87,7 +87,7 @@ class Accounts:
             db.execute("UPDATE sessions SET host = ?, port = ? WHERE id = ?", (*(address or (None, None)), session))
 
     def notice_addresses(self):
-        """The (session, user id, root version, address) of every client that asked for update notices."""
+        """Returns (session, user id, root version, address) of every client registered for update notices."""
         with self._database as db:
             rows = db.execute("SELECT sessions.id, account, root_version, host, port FROM sessions"
                               " JOIN accounts ON accounts.id = account WHERE host IS NOT NULL").fetchall()

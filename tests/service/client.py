@@ -18,7 +18,7 @@ import wire
 from wire import COMPRESSED, ENCIPHERED, Reader, Result, text
 
 CHUNK = 4 << 20
-PATIENCE = 240  # seconds until a peer that says nothing counts as broken, also on a busy machine
+PATIENCE = 240  # seconds until a silent peer counts as broken, also on a busy machine
 
 
 class RunningService:
@@ -39,7 +39,7 @@ class RunningService:
         raise RuntimeError(f"the service does not start: {self.log()}")
 
     def _launch(self):
-        """What the service says that clients need; nothing when it has ended instead."""
+        """Starts the service and returns the client settings that it prints, or None if it exits."""
         with open(self.folder + "/log", "a") as log:
             self._process = subprocess.Popen(
                 [sys.executable, "-B", os.path.dirname(os.path.abspath(__file__)), self.folder, "--may-switch"],
@@ -111,7 +111,7 @@ class Client:
         self.connect()
 
     def connect(self):
-        """Anew, after the service has closed the connection."""
+        """Connects; call it again after the service has closed the connection."""
         if self._connection:
             self.close()
         self._connection = http.client.HTTPConnection("127.0.0.1", self.service.port, timeout=PATIENCE)
@@ -132,7 +132,7 @@ class Client:
         return wire.Packet(code, 7, self.user_id, self.peer_id, flags, wire.seal(body, flags, self.key), 65536).pack()
 
     def command(self, code, body, flags=ENCIPHERED):
-        """The result of a command, and the reader of what follows it."""
+        """Returns the result of a command, and a reader for the fields after it."""
         return self.read(code, self.exchange(self.packet(code, body, flags)))
 
     def exchange(self, packet):
@@ -165,7 +165,7 @@ class Client:
         return 0
 
     def ping(self):
-        """The root version of the service, and the total and used space."""
+        """Returns the root version of the service, and the total and used space."""
         result, reader = self.command(5, text(self.session) + struct.pack(">i", self.root_version))
         if result:
             return result
@@ -174,7 +174,7 @@ class Client:
         return version, reader.u64(), reader.u64()
 
     def update(self):
-        """Takes the changes since the last time: a path and its (kind, directory, content id, size) each."""
+        """Fetches the changes since the last call: a path and its (kind, directory, content id, size) each."""
         result, reader = self.command(6, text(self.session) + struct.pack(">i", self.root_version) + text(b"/") + b"\1")
         assert result == 0, result
         self.space = reader.u64(), reader.u64()
@@ -192,7 +192,7 @@ class Client:
         return changes
 
     def commit(self, *entries):
-        """Commits (action, path, directory, old content id, data or None) each; answers their results."""
+        """Commits (action, path, directory, old content id, data or None) each; returns their results."""
         body = text(self.session) + text("computer".encode()) + struct.pack(">iI", self.root_version, len(entries))
         for number, (action, path, directory, old, data) in enumerate(entries):
             body += (text(b"action%d" % number) + struct.pack(">BB", action, directory) + text(path.encode())
@@ -237,7 +237,7 @@ class Client:
         return answers
 
     def upload_chunk(self, data, index, **changed):
-        """Posts one chunk; answers the result. Cookies can be changed."""
+        """Posts one chunk; returns the result. Cookies can be overridden."""
         chunk = split(data)[index]
         cookies = {
             "userid": self.user_id, "sessionid": self.session.hex(), "actionid": "00ff", "filesize": len(data),
@@ -259,7 +259,7 @@ class Client:
                 assert result == 0, result
 
     def download(self, identity, wanted=None, more="", name="a.txt".encode()):
-        """Status, Content-Range and body of a download."""
+        """Returns status, Content-Range and body of a download."""
         target = b"%s?gcid=%s&fn=%s&userid=%d&sessionid=%s%s" % (
             urllib.parse.urlsplit(self.url).path.encode(), identity.hex().encode(), name, self.user_id,
             self.session.hex().encode(), more.encode())
@@ -295,7 +295,7 @@ class NoticeLink:
         assert self.receive(110) == b"\0"
 
     def receive(self, code):
-        """The body of the next datagram with this code."""
+        """Returns the body of the next datagram with this code."""
         while True:
             packet = wire.parse(self._socket.recv(2048))
             if packet.code == code:
@@ -303,11 +303,11 @@ class NoticeLink:
                 return packet.body
 
     def notice(self):
-        """The number of the next update notice."""
+        """Returns the number of the next update notice."""
         return struct.unpack(">I", self.receive(112))[0]
 
     def arrived(self):
-        """The numbers of the notices that are here already."""
+        """Returns the numbers of the notices that have already arrived."""
         numbers = set()
         while select.select([self._socket], [], [], 0)[0]:
             numbers.add(self.notice())

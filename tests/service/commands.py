@@ -12,13 +12,13 @@ GETSTRING, COMMIT, CHECK = 1, 7, 9
 NAMES = {GETSTRING: "getstring", 2: "login", 4: "authcode", 5: "ping", 6: "update", COMMIT: "commit", CHECK: "check"}
 SENT_IN_CLEAR = {GETSTRING, CHECK}
 RESPONSE = 100  # added to the code of a command
-LONG_BODY = 1024  # answers above this travel compressed
+LONG_BODY = 1024  # larger answers are compressed
 
 log = logging.getLogger("commands")
 
 
 def name_of(packet):
-    """The name under which tests switch a command, for its first bytes."""
+    """Returns the name that switches use for a command, given its first bytes."""
     try:
         return NAMES[packet[1]]
     except (IndexError, KeyError) as error:
@@ -51,11 +51,11 @@ class Commands:
             if request.code == COMMIT and refusal.result == Result.OLD_ROOT_VERSION:
                 body += self._commit_fields(account, [])
             if refusal.result == Result.UNKNOWN_ACCOUNT:
-                account = None  # who has no key, or another one, must be able to read it
+                account = None  # unencrypted: the client has no key, or a wrong one
         return self._response(request, account, body)
 
     def _open(self, request):
-        """The account that a request is about, and its plain body."""
+        """Returns the account that a request is about, and its plain body."""
         try:
             if request.code == GETSTRING:
                 reader = Reader(wire.unseal(request.body, request.flags))
@@ -130,7 +130,7 @@ class Commands:
         root_version = reader.i32()
         changes = [self._change(reader) for _ in range(reader.u32())]
         reader.end()
-        # The client takes the version in the answer for all it knows, so nobody else's commit may come in between.
+        # The client assumes it is up to date with the version in the answer, so no other commit may intervene.
         with self._database:
             results, changed = self._tree.commit(account, root_version, changes)
             fields = self._commit_fields(account, zip(changes, results))
@@ -145,7 +145,7 @@ class Commands:
         path, old_content_id = reader.text(), reader.text()
         reader.text()  # the extension of the path
         content_id = reader.text()
-        reader.u64()  # the size, which the content id settles
+        reader.u64()  # the size, which the content id determines
         return Change(action_id, action, directory != 0, path, old_content_id, content_id)
 
     def _commit_fields(self, account, results):
@@ -173,7 +173,7 @@ class Commands:
         return identity, size, action_id, chunks
 
     def _check_answer(self, account, identity, size, action_id, chunks):
-        # The answer names the action first and the content second, the other way round than the question.
+        # The answer names the action first and the content second, the reverse of the request.
         answer = text(action_id) + text(identity)
         try:
             missing = self._contents.announce(account, identity, size, chunks)

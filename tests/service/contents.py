@@ -1,7 +1,7 @@
 """What the files of an account are made of: chunks of 4 MiB, kept on disk under their own hash.
 
 A content id stands for a list of chunk hashes, and each of those for the bytes of one chunk, so nothing here is ever
-rewritten: a chunk is there, whole, or it is not. Each account has its own chunks and cannot tell what others hold.
+rewritten: a chunk is there, whole, or it is not. Each account has its own chunks and cannot detect those of others.
 """
 
 import os
@@ -38,7 +38,7 @@ class Content:
 
 @dataclass(frozen=True)
 class ChunkUpload:
-    """One chunk and what its sender says about it."""
+    """One chunk and the metadata that its sender gave."""
 
     content_id: bytes
     file_size: int
@@ -61,7 +61,7 @@ class Contents:
             left.unlink()
 
     def announce(self, account, identity, size, chunks):
-        """Keeps a file's chunk list and answers the indexes of the chunks that are still to come."""
+        """Stores a file's chunk list and returns the indexes of the missing chunks."""
         content = Content(size, chunks)
         if (not chunks or len(chunks) != -(-size // CHUNK) or any(len(each) != 20 for each in chunks)
                 or content_id(chunks) != identity):
@@ -73,7 +73,7 @@ class Contents:
         return missing
 
     def held(self, account, identity):
-        """The content, if this account holds all of it."""
+        """Returns the content, if this account holds all of it."""
         content = self._announced(account, identity)
         return None if content is None or self._missing(account, content) else content
 
@@ -120,7 +120,7 @@ class Contents:
         return self._chunks / f"{account.id}-{identity.hex()}"
 
     def _write(self, path, data):
-        """The whole file or none of it, also when the machine stops."""
+        """Writes the file atomically, even across a power cut."""
         if not path.exists():
             handle, beside = tempfile.mkstemp(dir=self._incoming)
             try:

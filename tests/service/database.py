@@ -1,4 +1,4 @@
-"""The database of the service: who has an account, what their folders hold, which chunks make up a file."""
+"""The database of the service: accounts, sessions, the entries of their folders, and the chunks of each file."""
 
 import sqlite3
 import threading
@@ -44,7 +44,7 @@ CREATE TABLE IF NOT EXISTS contents (
 
 
 class Database:
-    """`with database as db:` is one transaction, on disk when the block has ended and undone when it raises.
+    """`with database as db:` is one transaction, committed to disk when the block ends, rolled back if it raises.
 
     One thread at a time is inside. A block within a block belongs to the outer one's transaction.
     """

@@ -1,4 +1,4 @@
-"""The file server: takes the chunks of changed files, and hands out files and ranges of them.
+"""The file server: receives the chunks of changed files, and serves files and ranges of them.
 
 Its requests carry the session with them: chunk uploads in their cookies, downloads in the query of their URL.
 """
@@ -9,7 +9,7 @@ import struct
 from contents import CHUNK, ChunkUpload
 from wire import Refused, Result
 
-# The name of the file may hold "&" and "=" too, so the fields around it are known by their places.
+# The name of the file may hold "&" and "=" too, so the fields around it are found by their positions.
 DOWNLOAD = re.compile("gcid=(?P<gcid>[^&]*)&fn=.*&userid=(?P<userid>[^&]*)&sessionid=(?P<sessionid>[^&]*)"
                       "(&pc=check_error)?")
 
@@ -21,7 +21,7 @@ class FileServer:
         self._contents = contents
 
     def store(self, cookies, data):
-        """One chunk, with what its cookies say about it."""
+        """One chunk, with the metadata in its cookies."""
         fields = dict(each.strip().split("=", 1) for each in cookies.split(";") if "=" in each)
         account = self._account(fields)
         upload = ChunkUpload(
@@ -34,7 +34,7 @@ class FileServer:
         self._contents.store_chunk(account, upload)
 
     def find(self, query):
-        """The account and the content that a download asks for."""
+        """Returns the account and the content that a download asks for."""
         match = DOWNLOAD.fullmatch(query)
         if not match:
             raise Refused(Result.MALFORMED, "no download query")
@@ -61,7 +61,7 @@ class FileServer:
 
 
 def result_body(result):
-    """The answer to a chunk: a list of pairs, little-endian, with one pair in it."""
+    """Returns the answer to a chunk: a list of pairs, little-endian, with one pair in it."""
     value = b"%d" % result
     return struct.pack("<II6sI", 1, 6, b"result", len(value)) + value
 

@@ -27,7 +27,7 @@ log = logging.getLogger("front")
 
 
 class Dropped(Exception):
-    """The switches say that this connection ends here."""
+    """Raised when a switch drops the connection."""
 
 
 class Front(ThreadingHTTPServer):
@@ -52,7 +52,7 @@ class Connection(BaseHTTPRequestHandler):
     protocol_version = "HTTP/1.1"
     timeout = 600
     disable_nagle_algorithm = True
-    wbufsize = -1  # header and body leave together
+    wbufsize = -1  # header and body are sent together
 
     def handle_one_request(self):
         if self.rfile.peek(1)[:1] == BARE:
@@ -61,12 +61,12 @@ class Connection(BaseHTTPRequestHandler):
             super().handle_one_request()
 
     def parse_request(self):
-        # File names come as raw bytes, and some of those would pass for blanks.
+        # File names come as raw bytes, and some of those would be parsed as white space.
         self.raw_requestline = quote(self.raw_requestline, safe=bytes(range(128))).encode()
         return super().parse_request()
 
     def log_message(self, format, *args):
-        """Says nothing: request lines carry session ids."""
+        """Logs nothing: request lines carry session ids."""
 
     def do_POST(self):
         path = self._target().path
@@ -100,7 +100,7 @@ class Connection(BaseHTTPRequestHandler):
                 raise WireError("connection closed within a header")
             name = name_of(header)
             body = self.rfile.read(wire.body_length(header))
-            self._meet_switches(name)
+            self._apply_switches(name)
             answer = self.server.commands.answer(header + body)
         except WireError as error:
             log.warning("bare command: %s", error)
@@ -113,7 +113,7 @@ class Connection(BaseHTTPRequestHandler):
         packet = self._body(wire.HEADER.size + wire.MAX_BODY)
         try:
             name = name_of(packet)
-            self._meet_switches(name)
+            self._apply_switches(name)
             answer = self.server.commands.answer(packet)
         except WireError as error:
             log.warning("command: %s", error)
@@ -125,8 +125,8 @@ class Connection(BaseHTTPRequestHandler):
         data = self._body(CHUNK)
         result = Result.OK
         try:
-            self._meet_switches("upload")
-            self._meet_error("upload")
+            self._apply_switches("upload")
+            self._apply_error_switch("upload")
             self.server.files.store(self.headers.get("Cookie", ""), data)
         except Refused as refusal:
             log.warning("upload: %d %s", refusal.result, refusal)
@@ -136,8 +136,8 @@ class Connection(BaseHTTPRequestHandler):
     def _download(self, query):
         asks_why = query.endswith("&pc=check_error")  # a client whose download stalled
         try:
-            self._meet_switches("download")
-            self._meet_error("download")
+            self._apply_switches("download")
+            self._apply_error_switch("download")
             account, content = self.server.files.find(query)
         except Refused as refusal:
             log.warning("download: %d %s", refusal.result, refusal)
@@ -174,9 +174,9 @@ class Connection(BaseHTTPRequestHandler):
 
     def _register(self):
         try:
-            self._meet_switches("register")
+            self._apply_switches("register")
             document = self._body(MAX_DOCUMENT)
-            self._meet_error("register")
+            self._apply_error_switch("register")
             self.server.accounts.register(*registration(document))
             result = Result.OK
         except Refused as refusal:
@@ -186,9 +186,9 @@ class Connection(BaseHTTPRequestHandler):
 
     def _activate(self, query):
         """An account works from its registration on, so there is nothing left to do."""
-        self._meet_switches("activation")
+        self._apply_switches("activation")
         try:
-            self._meet_error("activation")
+            self._apply_error_switch("activation")
             self.server.accounts.named(unquote_to_bytes(query.removeprefix("ephone=")))
         except Refused:
             self._fail(HTTPStatus.NOT_FOUND)
@@ -202,7 +202,7 @@ class Connection(BaseHTTPRequestHandler):
         except ValueError as error:
             status, answer = HTTPStatus.BAD_REQUEST, f"{error}\n".encode()
         self._head(status, len(answer))
-        self.wfile.write(answer)  # whatever the switches say
+        self.wfile.write(answer)  # regardless of the switches
 
     def _body(self, limit):
         length = self.headers.get("Content-Length", "")
@@ -214,12 +214,12 @@ class Connection(BaseHTTPRequestHandler):
             raise Dropped
         return body
 
-    def _meet_switches(self, name):
+    def _apply_switches(self, name):
         time.sleep((self.server.switches.take(name, "delay") or 0) / 1000)
         if self.server.switches.take(name, "drop") is not None:
             raise Dropped
 
-    def _meet_error(self, name):
+    def _apply_error_switch(self, name):
         forced = self.server.switches.take(name, "error")
         if forced:
             raise Refused(forced, "as the switches say")
@@ -249,9 +249,9 @@ class Connection(BaseHTTPRequestHandler):
 
 
 def requested_range(header, size):
-    """The (start, end) that a Range header asks for; start is not below end when it asks for nothing there is.
+    """Returns the (start, end) of a Range header; start is not below end if the range is unsatisfiable.
 
-    None when it names no range, or several: the whole file answers those.
+    Returns None if it names no range, or several: the whole file is sent then.
     """
     match = re.fullmatch(r"bytes=([0-9]{0,19})-([0-9]{0,19})", header.replace(" ", ""))
     if not match or not any(match.groups()):
@@ -265,7 +265,7 @@ def requested_range(header, size):
 
 
 def registration(document):
-    """Name and password digest of the account that a registration asks for."""
+    """Returns name and password digest of the account that a registration asks for."""
     try:
         request = json.loads(document)
         fields = request["PARA"]

@@ -1,4 +1,4 @@
-"""The UDP port of the service: clients keep a registration here, and are told when files of their account changed."""
+"""The UDP port of the service: clients register here, and are notified when files of their account change."""
 
 import logging
 import socket
@@ -12,8 +12,8 @@ from wire import Reader, Refused, WireError, text
 
 KEEP_ALIVE, LOG_OUT, NOTICE_ANSWER = 10, 11, 12
 KEEP_ALIVE_ANSWER, NOTICE = 110, 112
-FORGOTTEN_AFTER = 300  # seconds without a sign of life; clients send one every 45
-LAST_PAUSE = 32  # seconds; a notice is repeated after 1, 2, 4, ... up to here, then the client's own pings must do
+FORGOTTEN_AFTER = 300  # seconds without a keep-alive; clients send one every 45
+LAST_PAUSE = 32  # seconds; a notice is repeated after 1, 2, 4, ... up to this, then the client's own pings take over
 TICK = 0.5
 
 log = logging.getLogger("notices")
@@ -24,13 +24,13 @@ class Client:
     user_id: int
     address: tuple
     seen: float
-    notice: int = 0  # the number that waits for an answer
+    notice: int = 0  # the number that is not acknowledged yet
     due: float = 0
     pause: float = 0
 
 
 class Notices:
-    """Every client that keeps alive hears of each new root version of its account, until it answers."""
+    """Notifies every live client of each new root version of its account, repeating until it acknowledges."""
 
     def __init__(self, port, accounts, switches):
         self._accounts = accounts
@@ -39,7 +39,7 @@ class Notices:
         self._socket.bind(("127.0.0.1", port))
         self._socket.settimeout(TICK)
         self._lock = threading.Lock()
-        # Files may have changed just before the service last ended. Who knows the root version ignores the notice.
+        # Files may have changed just before the service last ended. An up-to-date client ignores the notice.
         self._clients = {session: Client(user_id, address, time.monotonic(), notice=root_version, pause=1)
                          for session, user_id, root_version, address in accounts.notice_addresses()}
 
@@ -60,7 +60,7 @@ class Notices:
             except Refused as refusal:
                 log.warning("datagram: %s", refusal)
             except Exception:
-                log.exception("datagram failed")  # and the next one may not
+                log.exception("datagram failed")  # keep serving
             self._repeat(time.monotonic())
 
     def _receive(self, datagram, address):
@@ -117,7 +117,7 @@ class Notices:
         client.pause *= 2
 
     def _send(self, code, user_id, body, address, sequence=0, peer_id=bytes(16)):
-        # With release id 0 a plain packet can never be taken for a scrambled one.
+        # With release id 0 a plain packet can never be mistaken for a scrambled one.
         packet = wire.Packet(code, sequence, user_id, peer_id, 0, body, release_id=0).pack()
         try:
             self._socket.sendto(packet, address)
@@ -126,7 +126,7 @@ class Notices:
 
 
 def read_datagram(datagram):
-    """The packet in a datagram, which may be scrambled."""
+    """Returns the packet in a datagram, which may be scrambled."""
     try:
         return wire.parse(datagram)
     except WireError:
@@ -137,10 +137,10 @@ def read_datagram(datagram):
 
 
 def unscramble(datagram):
-    """What a client scrambled, or None when it did not.
+    """Returns the unscrambled datagram, or None if it was not scrambled.
 
     The datagram begins with its own key of 9 or 10 bytes: the kind in the top three bits, random bytes, and two
-    check bytes. The key changes with every byte that it unlocks.
+    check bytes. The key changes with every byte that it decodes.
     """
     kind = datagram[0] >> 5 if datagram else 0
     if kind not in (1, 2, 3) or len(datagram) < 10:

@@ -1,4 +1,4 @@
-"""What tests set: the space that an account has, and what goes wrong on purpose.
+"""Switches for tests: the accounts' quota, and injected faults.
 
 One switch a line:
 
@@ -28,7 +28,7 @@ class Switches:
         self.quota = quota
 
     def set(self, lines):
-        """Puts these switches in the place of all earlier ones; the quota stays unless a line sets it."""
+        """Replaces all earlier switches with these; the quota stays unless a line sets it."""
         quota, rules = self.quota, []
         for line in filter(None, map(str.strip, lines)):
             try:
@@ -51,7 +51,7 @@ class Switches:
         return [point, kind, int(numbers[0]) if numbers else 0, times]
 
     def take(self, point, kind):
-        """The number of the first such switch that is on, or None."""
+        """Returns the number of the first such switch that is on, or None."""
         with self._lock:
             for rule in self._rules:
                 if rule[0] in (point, "any") and rule[1] == kind and rule[3] != 0:

@@ -49,7 +49,7 @@ class ServiceTest(unittest.TestCase):
 
 class Wire(unittest.TestCase):
     def test_known_bytes(self):
-        """Made with other tools: the service must not be right by its own measure alone."""
+        """Vectors made with other tools, so that the service is not only checked against itself."""
         key = bytes.fromhex("5ebe2294ecd0e0f08eab7690d2a6ee69")
         sealed = bytes.fromhex("00000011" "9f2de9c5"
                                "24f56aca14210aea88ae184e576bfcf7ef1a0c8207bd8a37ac7bd75d7c99e667")
@@ -72,7 +72,7 @@ class Transactions(unittest.TestCase):
 
 
 class LogIn(ServiceTest):
-    def test_who_gets_in(self):
+    def test_only_valid_users_log_in(self):
         anna = self.user()
         self.assertEqual(self.client().register()[1], b'{"ERRNO": "10201"}')
         self.assertEqual(self.client("nobody").log_in(), Result.UNKNOWN_ACCOUNT)
@@ -138,7 +138,7 @@ class Files(ServiceTest):
         self.assertEqual(anna.update(), {})
 
     def test_other_accounts_see_nothing(self):
-        """Not even that the service has such contents."""
+        """They cannot even detect that the service has such contents."""
         anna, boris = self.user("anna"), self.user("boris")
         data = b"anna's own"
         anna.upload(data)
@@ -227,7 +227,7 @@ class Files(ServiceTest):
     def test_many_clients_at_once(self):
         self.user()
         clients = [self.client(peer_id=b"%016d" % n) for n in range(10)]
-        known = [set() for _ in clients]  # the paths that each client has committed or heard of
+        known = [set() for _ in clients]  # the paths that each client has committed or received
         failures = []
 
         def work(number, client):
@@ -258,7 +258,7 @@ class Files(ServiceTest):
 
 
 class Notice(ServiceTest):
-    def test_every_client_hears_of_changes_until_it_answers(self):
+    def test_every_client_is_notified_of_changes_until_it_answers(self):
         anna, boris = self.user("anna"), self.user("boris")
         second = self.client(peer_id=b"FEDCBA9876543210")
         second.log_in()
@@ -276,7 +276,7 @@ class Notice(ServiceTest):
         links[0].keep_alive()  # so that the answer has been read
         self.assertEqual(links[1].notice(), 2)  # once more, since it has not answered
 
-        # After a restart the service still knows whom to tell.
+        # After a restart the service still knows which clients to notify.
         self.service.kill()
         self.service.start()
         self.assertEqual(links[0].notice(), 2)
@@ -321,7 +321,7 @@ class Faults(ServiceTest):
         self.assertEqual(anna.upload_chunk(b"1234567!", 0), Result.CHUNK_OVER_QUOTA)
         self.assertEqual(anna.upload_chunk(b"1234567", 0), Result.CONTENT_MISSING)
 
-    def test_mutated_input_harms_nobody(self):
+    def test_mutated_input_does_no_harm(self):
         anna = self.user()
         packets = [anna.packet(5, text(anna.session) + bytes(4)), anna.packet(1, text(b"anna"), 0),
                    anna.packet(6, text(anna.session) + bytes(4) + text(b"/") + b"\1", 0),
@@ -339,7 +339,7 @@ class Faults(ServiceTest):
             status, _ = self.service.request("POST", "/", packet)
             self.assertIn(status, (200, 400))
             link.send_raw(packet)
-            link.keep_alive()  # has come through, so none of them was dropped for want of room
+            link.keep_alive()  # has arrived, so none of them was dropped by a full buffer
         self.assertEqual(anna.ping()[0], 0)
         self.assertNotIn("Traceback", self.service.log())
 

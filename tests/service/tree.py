@@ -35,7 +35,7 @@ class Change:
 
 
 def path_key(path):
-    """The path with A to Z folded, which is what makes two paths the same entry."""
+    """Returns the path with A to Z folded, which is what makes two paths the same entry."""
     try:
         path.decode()
     except UnicodeDecodeError as error:
@@ -64,21 +64,21 @@ class Tree:
             return db.execute("SELECT root_version, used_space FROM accounts WHERE id = ?", (account.id,)).fetchone()
 
     def could_take(self, account, size):
-        """Whether a file of this size could be committed, at least in the place of the largest one."""
+        """Returns whether a file of this size could be committed, if only by replacing the largest one."""
         with self._database as db:
             largest, = db.execute("SELECT ifnull(max(size), 0) FROM entries WHERE account = ? AND NOT removed",
                                   (account.id,)).fetchone()
             return self.used_space(account) - largest + size <= self._switches.quota
 
     def changed_since(self, account, version):
-        """The latest state of every entry that changed after this root version."""
+        """Returns the latest state of every entry that changed after this root version."""
         with self._database as db:
             rows = db.execute("SELECT path, removed, directory, content_id, size FROM entries"
                               " WHERE account = ? AND version > ? ORDER BY key", (account.id, version)).fetchall()
         return [Entry(*row) for row in rows]
 
     def commit(self, account, root_version, changes):
-        """Applies what can be applied; answers a result per change, and whether anything is different now."""
+        """Applies what can be applied; returns a result per change, and whether anything changed."""
         with self._database as db:
             current, used = self._totals(account)
             if root_version < current:
@@ -104,7 +104,7 @@ class Tree:
         return results, changed
 
     def _change(self, db, account, change, free):
-        """The key of the changed entry, and the entry before and after."""
+        """Returns the key of the changed entry, and the entry before and after."""
         forced = self._switches.take("entry", "error")
         if forced:
             raise Refused(forced)

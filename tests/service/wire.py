@@ -1,7 +1,7 @@
 """The packets of the sync protocol: a header of 39 bytes, and a body that may be compressed and enciphered.
 
-Integers are big-endian; a text is its length in 32 bits and then its bytes. What does not keep to this is refused
-with a WireError that says what is wrong: whoever works on a client reads it in the service's log.
+Integers are big-endian; a text is its length in 32 bits and then its bytes. Anything else is refused with a
+WireError that gives the reason, which client developers can read in the service's log.
 """
 
 import enum
@@ -14,7 +14,7 @@ from cryptography.hazmat.primitives.ciphers import Cipher, algorithms, modes
 MAGIC = 0x67
 COMPRESSED = 1
 ENCIPHERED = 2
-MAX_BODY = 64 << 20  # of a body, as it travels and unpacked: the chunk list of a file of several terabytes
+MAX_BODY = 64 << 20  # of a body, on the wire and unpacked: the chunk list of a file of several terabytes
 
 HEADER = struct.Struct(">BBIIQ16sBI")  # magic, code, sequence, release id, user id, peer id, flags, body length
 
@@ -25,7 +25,7 @@ class Result(enum.IntEnum):
     OK = 0
     MALFORMED = 10100
     NAME_TAKEN = 10201
-    UNKNOWN_ACCOUNT = 10211  # or its password is another one
+    UNKNOWN_ACCOUNT = 10211  # or the password is wrong
     UNKNOWN_SESSION = 10301  # the client logs in again
     OLD_ROOT_VERSION = 10501
     STALE_REMOVAL = 10602
@@ -45,7 +45,7 @@ class Refused(Exception):
 
 
 class WireError(Refused):
-    """What arrived is not what the protocol says."""
+    """The received data violates the protocol."""
 
     def __init__(self, reason):
         super().__init__(Result.MALFORMED, reason)
@@ -58,7 +58,7 @@ class Packet:
     user_id: int
     peer_id: bytes
     flags: int
-    body: bytes  # as it travels
+    body: bytes  # as on the wire
     release_id: int = 0
 
     def pack(self):
@@ -67,7 +67,7 @@ class Packet:
 
 
 def body_length(header):
-    """The number of bytes that follow these first 39."""
+    """Returns the number of bytes that follow these first 39."""
     magic, *_, flags, length = HEADER.unpack(header)
     if magic != MAGIC:
         raise WireError(f"first byte is {magic:#x}")
@@ -89,7 +89,7 @@ def parse(data):
 
 
 def seal(body, flags, key=None):
-    """The plain body as it travels under these flags."""
+    """Returns the wire form of a plain body under these flags."""
     if not body:
         return b""
     if flags & COMPRESSED:
@@ -103,7 +103,7 @@ def seal(body, flags, key=None):
 
 
 def unseal(body, flags, key=None):
-    """The plain body of what travelled under these flags."""
+    """Returns the plain body of a wire form under these flags."""
     if not body:
         return b""
     if flags & ENCIPHERED:
@@ -140,7 +140,7 @@ def text(value):
 
 
 class Reader:
-    """Takes the fields off a plain body, front to back."""
+    """Reads the fields of a plain body, front to back."""
 
     def __init__(self, body):
         self._body = body
