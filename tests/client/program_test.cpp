@@ -65,7 +65,7 @@ TEST(norvek, unloads_its_plugins_before_it_ends) {
     EXPECT_TRUE(norvek.prints("unloaded Sibbet.dll"));
 }
 
-TEST(norvek, ends_in_order_when_its_reader_went_first) {
+TEST(norvek, shuts_down_cleanly_when_its_output_pipe_is_closed) {
     started_norvek norvek;
     ASSERT_TRUE(norvek.prints("loaded Sibbet.dll"));
     norvek.stop_reading();

@@ -79,7 +79,7 @@ TEST(client_devices, listen_accept_connect_and_talk) {
     plugin_support::module_frame = nullptr;
 }
 
-TEST(client_devices, give_back_what_lies_below_a_speed_limit) {
+TEST(client_devices, return_the_socket_below_a_speed_limit) {
     started_frame started;
     plugin_support::module_frame = started.frame.get();
     started.run([] {

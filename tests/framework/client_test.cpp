@@ -55,7 +55,7 @@ protected:
     std::unique_ptr<component> tested;
 };
 
-TEST_F(client, hears_of_timers_messages_and_operations) {
+TEST_F(client, is_notified_of_timers_messages_and_operations) {
     started.run([&] {
         EXPECT_EQ(tested->kill_timers(), S_OK); // before there are any
         tested->post_message(0, 1, 0);
@@ -73,7 +73,7 @@ TEST_F(client, hears_of_timers_messages_and_operations) {
     EXPECT_THAT(heard, ElementsAre("message 2", "message 1", "operation 4", "timer 7"));
 }
 
-TEST_F(client, hears_nothing_once_it_is_gone) {
+TEST_F(client, is_not_notified_after_its_destruction) {
     started.run([&] {
         tested->set_timer(1, 0, false);
         tested->set_timer(2, 1, true);
@@ -90,7 +90,7 @@ TEST_F(client, hears_nothing_once_it_is_gone) {
 }
 
 // A plug-in destroys its last objects after it has released the frame.
-TEST_F(client, needs_the_frame_no_more_once_it_has_closed) {
+TEST_F(client, does_not_use_the_frame_after_close) {
     started.run([&] {
         tested->set_timer(1, 0, false);
         EXPECT_EQ(tested->kill_timers(), S_OK);

@@ -41,7 +41,7 @@ struct notice_log : platform::com_object<IDownloadLibEvents> {
     std::vector<std::string> events;
 };
 
-TEST(host, tells_what_comes_and_goes) {
+TEST(host, notifies_of_its_life_cycle_and_its_services) {
     scripted_host system{{"finch", -1}};
     const auto log = platform::make_object<notice_log>();
     EXPECT_EQ(system.host->Advise(log.get()), S_OK);
@@ -107,7 +107,7 @@ TEST(host, answers_the_same_after_a_failed_start) {
     EXPECT_EQ(system.host->Uninit(), S_OK);
 }
 
-TEST(host, has_the_users_speed_limit_obeyed) {
+TEST(host, applies_the_users_speed_limit) {
     scripted_host system{{"finch", -1}};
     const auto limit = [&] {
         const auto limiter = find<ISpeedLimit>(*system.host, SID_DownloadSpeedLimit);

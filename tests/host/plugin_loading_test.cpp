@@ -98,7 +98,7 @@ TEST(plugin_loading, tries_again_at_the_start_when_a_request_came_too_early) {
     EXPECT_EQ(system.host->Uninit(), S_OK);
 }
 
-TEST(plugin_loading, refuses_whoever_asks_while_a_plugin_unloads) {
+TEST(plugin_loading, refuses_requests_while_a_plugin_unloads) {
     scripted_host system{{"finch", 0}, {"heron", 0}, {"wren", -1}};
     const auto ask = [&] {
         EXPECT_FALSE(system.offers("wren"));

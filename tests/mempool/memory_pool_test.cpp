@@ -74,7 +74,7 @@ TEST(memory_pool, an_exhausted_class_falls_back_to_the_heap) {
     EXPECT_TRUE(pool.owns(pool.allocate(32768)));
 }
 
-TEST(memory_pool, a_chunk_gives_its_memory_back_with_its_last_block) {
+TEST(memory_pool, a_chunk_releases_its_memory_with_its_last_block) {
     memory_pool pool;
     std::vector<void*> blocks;
     for (int i = 0; i < 128; ++i) blocks.push_back(std::memset(pool.allocate(2048), 1, 2048));

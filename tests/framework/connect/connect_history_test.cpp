@@ -6,7 +6,7 @@
 namespace framework {
 namespace {
 
-TEST(connect_history, prefers_what_went_well) {
+TEST(connect_history, prefers_addresses_that_succeeded) {
     connect_history history(200);
     EXPECT_EQ(history.score("new", 80), 50);
     history.succeeded("host", 80, 0);
@@ -20,7 +20,7 @@ TEST(connect_history, prefers_what_went_well) {
     EXPECT_EQ(history.score("host", 80), 0);
 }
 
-TEST(connect_history, changes_the_choice_of_chance_for_the_first_better_address) {
+TEST(connect_history, replaces_the_random_choice_with_the_first_better_address) {
     connect_history history(200);
     const std::vector<std::string> addresses{"new", "fast", "slow"};
     history.succeeded("fast", 80, 0);

@@ -97,7 +97,7 @@ TEST_F(connects, have_limits_that_leave_something_to_others) {
     EXPECT_EQ(started.frame->GetSynCount(nullptr), E_INVALIDARG);
 }
 
-TEST_F(connects, wait_for_a_place_and_the_most_wanted_goes_first) {
+TEST_F(connects, wait_for_a_slot_and_start_by_priority) {
     const silent_listener nobody;
     const plain_listener somebody;
     started.frame->SetMaxSynCount(1);
@@ -166,7 +166,7 @@ protected:
     const own_names names;
 };
 
-TEST_F(named_connects, fail_with_a_host_that_nobody_knows) {
+TEST_F(named_connects, fail_for_an_unknown_host) {
     connecting lost(started);
     started.run([&] { lost.start("nowhere.test", 80); });
     EXPECT_EQ(lost.operation.wait(), (outcome{platform::host_not_found, 0}));

@@ -63,7 +63,7 @@ struct listener final : platform::com_object<IConnectManagerEvents> {
     IAsynIoOperation* ended = nullptr;
 };
 
-TEST(connect_reports, tell_every_step_and_keep_the_averages) {
+TEST(connect_reports, report_every_step_and_keep_the_averages) {
     const plain_listener second("127.1.0.2");
     const own_names names;
     platform::replace_host_lookup([](const std::string&) {

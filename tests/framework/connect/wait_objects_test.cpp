@@ -46,7 +46,7 @@ TEST_F(wait_objects, may_be_more_than_one_thread_can_wait_for) {
     });
 }
 
-TEST_F(wait_objects, are_told_once_while_the_frame_thread_is_busy) {
+TEST_F(wait_objects, notify_once_while_the_frame_thread_is_busy) {
     const auto often = create_event(platform::reset::automatic);
     run([&] {
         waiting->add(often.get(), 0);
@@ -60,7 +60,7 @@ TEST_F(wait_objects, are_told_once_while_the_frame_thread_is_busy) {
     EXPECT_LE(heard.size(), 2u); // and once more if it was set again meanwhile
 }
 
-TEST_F(wait_objects, are_heard_of_no_more_once_they_are_removed) {
+TEST_F(wait_objects, do_not_notify_after_their_removal) {
     for (int i = 0; i < 100; ++i)
         run([&] {
             const auto event = create_event(platform::reset::automatic);

@@ -58,7 +58,7 @@ TEST_F(datagrams, travel_one_by_one_with_the_address_of_their_sender) {
     EXPECT_EQ(received.run(read).error, platform::socket_message_too_long);
 }
 
-TEST_F(datagrams, bind_with_an_answer_through_an_operation) {
+TEST_F(datagrams, bind_asynchronously_through_an_operation) {
     const auto first = create();
     started.run([&] { EXPECT_EQ(first->Bind(0), S_OK); });
     const std::uint16_t taken = port_of(*first);

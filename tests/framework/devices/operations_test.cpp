@@ -47,7 +47,7 @@ TEST_F(operations, complete_with_the_result_that_was_set) {
     EXPECT_THAT(completed, ElementsAre(outcome{5, 7}, outcome{5, 7}));
 }
 
-TEST_F(operations, are_not_heard_of_once_they_are_detached) {
+TEST_F(operations, are_not_delivered_once_they_are_detached) {
     std::vector<com_ptr<IAsynIoOperation>> made{create(), create(), create()};
     for (const auto& operation : made) operation->SetOpParam(0);
     started.run([&] {
@@ -66,7 +66,7 @@ TEST_F(operations, are_not_heard_of_once_they_are_detached) {
 }
 
 // The sink's library may be unloaded by then. The operation itself stays usable while it is referenced.
-TEST_F(operations, forget_their_sink_when_the_frame_stops) {
+TEST_F(operations, abandon_their_sink_when_the_frame_stops) {
     const auto operation = create();
     operation->SetOpParam(0);
     const auto object = make_object<message_sink>(); // stands in for an accepted connection
@@ -136,7 +136,7 @@ TEST_F(operations, deliver_to_their_layers_first) {
     EXPECT_EQ(layers->Release(), 1u);
 }
 
-TEST(operation, of_another_maker_is_unknown) {
+TEST(operation, of_another_library_is_not_recognised) {
     EXPECT_EQ(CAsynIoOperation::from(nullptr), nullptr);
     const auto frame = make_frame().as<IAsynFrame>();
     EXPECT_EQ(frame->PostCompletion(nullptr), E_INVALIDARG);

@@ -44,7 +44,7 @@ protected:
     }();
 };
 
-TEST_F(tcp_socket, moves_bytes_both_ways_and_knows_its_ends) {
+TEST_F(tcp_socket, transfers_both_ways_and_reports_its_addresses) {
     const plain_socket peer = connect();
     EXPECT_EQ(request(started, "hello").run(write), (outcome{0, 5}));
     EXPECT_EQ(peer.receive(5), "hello");
@@ -139,7 +139,7 @@ TEST_F(tcp_socket, fills_the_whole_window) {
     EXPECT_EQ(whole.text(16).substr(10), "thirty");
 }
 
-TEST_F(tcp_socket, tells_how_much_came_before_an_error) {
+TEST_F(tcp_socket, reports_the_bytes_received_before_an_error) {
     plain_socket peer = connect();
     request whole(started, 100);
     EXPECT_EQ(whole.start(read_complete), S_OK);
@@ -168,7 +168,7 @@ TEST_F(tcp_socket, ends_plain_requests_when_it_is_closed_and_drops_complete_ones
     EXPECT_EQ(whole.start(read), E_UNEXPECTED);
 }
 
-TEST_F(tcp_socket, may_be_closed_again_by_a_client_that_ends_with_its_request) {
+TEST_F(tcp_socket, may_be_closed_again_by_a_client_destroyed_with_its_request) {
     struct client : operation_sink {
         ~client() override { EXPECT_EQ(socket->Close(), E_UNEXPECTED); }
 
@@ -219,7 +219,7 @@ TEST_F(tcp_socket, may_be_released_on_any_thread_while_it_reads) {
     }
 }
 
-TEST_F(tcp_socket, gives_up_a_receive_in_time_and_the_send_beside_it) {
+TEST_F(tcp_socket, times_out_a_receive_and_the_send_pending_with_it) {
     const plain_socket peer = connect();
     started.run([&] { EXPECT_EQ(socket->SetSocketParam(5), S_OK); });
     request sending(started, 64 << 20);

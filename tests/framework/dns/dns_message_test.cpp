@@ -52,7 +52,7 @@ TEST(dns_message, reads_the_addresses_of_a_name_and_of_its_alias) {
     EXPECT_EQ(answer.records()[1].ttl, 180u);
 }
 
-TEST(dns_message, keeps_what_stands_before_a_broken_record) {
+TEST(dns_message, keeps_the_records_before_a_broken_one) {
     const std::string query = dns_package("a.bc", 1).build();
     const std::string good = record(type_a, 9, "\1\2\3\4");
     const std::string broken[] = {
@@ -69,7 +69,7 @@ TEST(dns_message, keeps_what_stands_before_a_broken_record) {
             << testing::PrintToString(each);
 }
 
-TEST(dns_message, knows_what_is_no_answer) {
+TEST(dns_message, rejects_what_is_not_an_answer) {
     const std::string query = dns_package("a.bc", 1).build();
     EXPECT_FALSE(read_answer(query).is_response());
     const std::string answer = answer_to(query, {record(type_a, 9, "\1\2\3\4")});

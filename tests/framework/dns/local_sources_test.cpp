@@ -34,13 +34,13 @@ TEST(hosts_file, gives_each_name_its_first_address) {
     }
 }
 
-TEST(hosts_file, ends_at_a_carriage_return_that_stands_for_itself) {
+TEST(hosts_file, ends_at_a_lone_carriage_return) {
     const hosts_file file("1.1.1.1 a\r\n1.1.1.1 b\r1.1.1.1 c\n1.1.1.1 d");
     EXPECT_TRUE(file.lookup("a"));
     for (const char* lost : {"b", "c", "d"}) EXPECT_FALSE(file.lookup(lost)) << lost;
 }
 
-TEST(dns_local_repository, keeps_addresses_as_long_as_their_server_allowed) {
+TEST(dns_local_repository, keeps_addresses_for_their_ttl) {
     dns_local_repository repository;
     const rrecord brief{.ttl = 100, .address = "1.1.1.1"}, lasting{.ttl = 5000000, .address = "2.2.2.2"};
     const rrecord not_to_be_kept{.ttl = 0, .address = "3.3.3.3"};
@@ -84,7 +84,7 @@ TEST_F(host_db_test, saves_the_addresses_of_the_services_own_hosts) {
     EXPECT_FALSE(second_run.has_unsaved()) << "unchanged addresses are not written again";
 }
 
-TEST_F(host_db_test, remembers_failures_only_when_it_is_told_to) {
+TEST_F(host_db_test, remembers_failures_only_when_configured_to) {
     host_db by_default;
     by_default.synchronize();
     by_default.apply("a.bc", dns_result::failed, addresses);

@@ -234,7 +234,7 @@ TEST_F(name_service, ends_look_ups_when_it_stops) {
     EXPECT_EQ(sync_dns_cancel(lookup), 0);
 }
 
-TEST_F(name_service, can_be_unloaded_while_the_system_looks) {
+TEST_F(name_service, can_be_unloaded_during_a_system_look_up) {
     silent_system system;
     {
         const platform::unique_handle library = platform::load_library("framework.dll");

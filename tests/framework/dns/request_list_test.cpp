@@ -98,7 +98,7 @@ TEST_F(request_list_test, waits_longer_for_each_try) {
     EXPECT_EQ(request.ends, 1);
 }
 
-TEST_F(request_list_test, believes_only_an_answer_that_fits) {
+TEST_F(request_list_test, accepts_only_a_matching_answer) {
     lookup request("a.bc"), same_name("a.bc."), later("a.bc");
     submit(request);
     submit(same_name);
@@ -127,7 +127,7 @@ TEST_F(request_list_test, believes_only_an_answer_that_fits) {
     EXPECT_THAT(later.addresses(), ElementsAre("1.2.3.4")) << "from the cache";
 }
 
-TEST_F(request_list_test, goes_on_at_once_when_nobody_is_left_to_answer) {
+TEST_F(request_list_test, goes_on_at_once_when_no_server_is_left_to_answer) {
     lookup request("a.bc");
     submit(request);
     const std::string refusal = answer_to(query, {}, 3);
@@ -142,7 +142,7 @@ TEST_F(request_list_test, goes_on_at_once_when_nobody_is_left_to_answer) {
     EXPECT_THAT(request.addresses(), ElementsAre("1.2.3.4"));
 }
 
-TEST_F(request_list_test, leaves_it_to_the_system_what_no_server_can_be_asked) {
+TEST_F(request_list_test, uses_the_system_resolver_when_no_server_can_be_asked) {
     system_answers({"10.0.0.7", "10.0.0.8"});
     lookup machine("workstation"), long_label(std::string(64, 'a') + ".bc"), offline("a.bc");
     submit(machine);
@@ -210,7 +210,7 @@ TEST_F(request_list_test, reads_and_writes_saved_addresses_in_its_work) {
     platform::delete_file(file);
 }
 
-TEST_F(request_list_test, asks_nobody_for_what_is_known_here) {
+TEST_F(request_list_test, sends_no_query_for_names_known_locally) {
     const struct {
         std::string host;
         dns_result result;

@@ -5,7 +5,7 @@ namespace {
 
 using platform::make_object;
 
-TEST(lifecycle, tells_start_and_stop_on_the_frame_thread) {
+TEST(lifecycle, notifies_start_and_stop_on_the_frame_thread) {
     struct life : platform::com_object<IAsynFrameEvents> {
         HRESULT OnFrameStart() override { return events.push_back(frame->IsInAsynFrameThread()), S_OK; }
         HRESULT OnFrameStop() override { return events.push_back(frame->IsInAsynFrameThread()), S_OK; }

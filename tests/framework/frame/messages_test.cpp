@@ -61,7 +61,7 @@ TEST(frame_messages, are_cancelled_in_order_and_never_delivered_after_that) {
     EXPECT_EQ(frame.CancelMessages(notes.sink.get()), E_UNEXPECTED);
 }
 
-TEST(frame_messages, let_a_sender_go_when_its_sink_leaves) {
+TEST(frame_messages, wake_a_sender_when_its_sink_is_unregistered) {
     started_frame started;
     IAsynFrame& frame = *started.frame;
     const auto sink = make_object<message_sink>();

@@ -88,7 +88,7 @@ TEST(timer_manager, repeats_from_the_moment_of_firing) {
     EXPECT_EQ(fired, "rr");
 }
 
-TEST(frame_timers, refuses_what_it_cannot_keep) {
+TEST(frame_timers, refuses_invalid_calls) {
     started_frame started;
     IAsynFrame& frame = *started.frame;
     const auto sink = make_object<timer_sink>();

@@ -54,7 +54,7 @@ protected:
     plain_socket peer;
 };
 
-TEST_F(speed_limit_socket, moves_what_is_granted_and_waits_for_more) {
+TEST_F(speed_limit_socket, transfers_what_is_granted_and_waits_for_more) {
     read->grants = {3, 0, 0, 4};
     peer.send("0123456789");
     request whole(started, 10);

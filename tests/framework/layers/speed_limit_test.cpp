@@ -42,7 +42,7 @@ private:
     std::uint64_t now_ = 1'000'000'000;
 };
 
-TEST_F(speed_limit, grants_a_quarter_and_what_fell_short) {
+TEST_F(speed_limit, grants_a_quarter_plus_the_shortfall) {
     const auto limit = make(4000);
     EXPECT_EQ(ask(*limit, 1500), (answer{1500, 0}));
     EXPECT_EQ(ask(*limit, 1500), (answer{500, 0})); // 2000 without any traffic
@@ -57,7 +57,7 @@ TEST_F(speed_limit, grants_a_quarter_and_what_fell_short) {
     EXPECT_EQ(speed, 4000u);
 }
 
-TEST_F(speed_limit, knows_its_ends) {
+TEST_F(speed_limit, handles_extreme_limits) {
     EXPECT_EQ(ask(*make(ISpeedLimit::unlimited), 0xFFFFFFFF), (answer{0xFFFFFFFF, 0}));
     EXPECT_EQ(ask(*make(0), 1), (answer{0, 125}));
     EXPECT_EQ(ask(*make(0xFFFFFFFE), 0xFFFFFFFF), (answer{0x7FFFFFFF, 0}));

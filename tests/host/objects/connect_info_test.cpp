@@ -46,7 +46,7 @@ TEST(connect_info, splits_texts_into_lines) {
     EXPECT_EQ(take_lines(info).flag, 0);
 }
 
-TEST(connect_info, hands_out_only_what_fits) {
+TEST(connect_info, returns_only_the_lines_that_fit) {
     CConnectInfo info;
     for (const char* text : {"1234", "5", "6"}) info.AddText(0, STRING_EX(text), 0, 0);
     for (const std::uint32_t size : {0u, 3u, 4u, 23u}) {

@@ -73,7 +73,7 @@ TEST_F(utility, knows_the_protocols_that_downloads_use) {
         EXPECT_EQ(service->IsSupportedProtocol(STRING_EX(scheme)), S_FALSE) << scheme;
 }
 
-TEST_F(utility, tells_the_proxy_of_each_kind_of_traffic) {
+TEST_F(utility, returns_the_proxy_of_each_kind_of_traffic) {
     for (const char* name : {"http_proxy", "https_proxy", "ftp_proxy"}) unsetenv(name);
     setenv("http_proxy", "http://web:8080", 1);
     setenv("all_proxy", "socks5://all:1080", 1);

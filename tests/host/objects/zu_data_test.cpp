@@ -58,7 +58,7 @@ TEST(record, is_empty_after_a_text_it_cannot_read) {
     EXPECT_EQ(encode(*record), "d1:ni1ee");
 }
 
-TEST(record, gives_members_away_as_copies) {
+TEST(record, returns_members_as_copies) {
     const auto record = make_record("d1:dd1:xi1eee");
     com_ptr<IZuData> member;
     ASSERT_EQ(record->GetData(STRING_EX("d"), member.out()), S_OK);

@@ -18,7 +18,7 @@ protected:
     const setting settings{""};
 };
 
-TEST_F(peer_configuration, is_kept_when_somebody_saves_it) {
+TEST_F(peer_configuration, persists_when_it_is_saved) {
     {
         peer_conf store = open();
         store.set_string("Agent", "Host", " a = b ");
@@ -36,7 +36,7 @@ TEST_F(peer_configuration, is_kept_when_somebody_saves_it) {
               "[agent_sig]\r\nHost=365BC9D947CFD5C56DCE89B22ED803DC777DB03B\r\n\r\n");
 }
 
-TEST_F(peer_configuration, does_not_believe_what_others_write) {
+TEST_F(peer_configuration, rejects_what_others_write) {
     folder.write("pconf.ini", "loose\r\n[a]\r\nk=v\r\n[a_sig]\r\nk=0123456789012345678901234567890123456789");
     EXPECT_FALSE(open().find_string("a", "k"));
 }

@@ -14,7 +14,7 @@ using namespace pindrel;
 using plugin_support::STRING_EX;
 using testing::ElementsAre;
 
-TEST(setting, reads_a_file_that_cannot_replace_what_the_host_knows) {
+TEST(setting, reads_a_file_that_cannot_override_the_hosts_values) {
     const scratch_folder folder;
     folder.write("settings.ini", "[env]\r\nuser_name=host's\r\nuser_name=second\r\n"
                                  "[env_i]\r\nuser_name_o=plug-ins'\r\nvorhelm_version_o=9\r\n"
@@ -79,7 +79,7 @@ struct change_log : platform::com_object<ISettingEvents> {
     std::vector<std::string> changes;
 };
 
-TEST(setting, tells_changes_of_the_environment_on_the_frame_thread) {
+TEST(setting, notifies_changes_of_the_environment_on_the_frame_thread) {
     framework::loaded_frame frame;
     const auto service = platform::make_object<CSetting>();
     const auto log = platform::make_object<change_log>(frame.frame.get());

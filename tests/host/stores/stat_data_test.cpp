@@ -40,7 +40,7 @@ TEST(stat_data_file, leaves_out_what_could_not_be_read_back) {
     EXPECT_EQ(read_stat_data(write_stat_data(written, "key"), "key"), read);
 }
 
-TEST(stat_data_file, shows_any_damage) {
+TEST(stat_data_file, detects_any_damage) {
     const value_sections sections{{"a", {{"k", "value"}}}, {"b", {{"k", "a longer value"}, {"l", ""}}}};
     const std::string bytes = write_stat_data(sections, "key");
     for (std::size_t i = 0; i < bytes.size(); ++i) {
@@ -80,7 +80,7 @@ TEST_F(statistics, survive_the_process_with_their_signatures) {
     EXPECT_FALSE(store.find_string("a", "deleted"));
 }
 
-TEST_F(statistics, believe_a_value_signed_by_an_earlier_version) {
+TEST_F(statistics, accept_a_value_signed_by_an_earlier_version) {
     // The SHA-1 digest of "f8Qz3LwT0vXm6RbYa valueK".
     const value_sections kept{{"A", {{"K", "a value"}}},
                               {"A_e", {{"K", "0D4FB428BB1968DAB67F555729CBC04205D407B2"}}}};

@@ -54,7 +54,7 @@ TYPED_TEST(stored_service_test, keeps_typed_values) {
     }
 }
 
-TEST_F(stored_services, tell_whether_values_were_saved) {
+TEST_F(stored_services, report_whether_values_were_saved) {
     const auto service = make_object<CStatDat>();
     EXPECT_EQ(service->DeleteKey(section, key), E_FAIL);
     service->SetInt(section, key, 1);

@@ -9,7 +9,7 @@ namespace {
 using platform::unique_bstr;
 using platform::view;
 
-TEST(bstr, carries_its_length_before_it_and_a_zero_behind) {
+TEST(bstr, has_a_length_prefix_and_a_terminating_zero) {
     constexpr std::u16string_view text(u"a\0\u4e2d", 3);
     const unique_bstr made(text);
     EXPECT_EQ(view(made.get()), text);

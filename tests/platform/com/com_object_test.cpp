@@ -26,7 +26,7 @@ public:
 constexpr guid parrot_class = "{11111111-2222-3333-4444-555555555555}"_guid;
 constexpr platform::class_entry classes[] = {{parrot_class, platform::create_object<parrot>}};
 
-TEST(com_object, answers_its_interfaces_with_one_identity) {
+TEST(com_object, returns_its_interfaces_with_one_identity) {
     auto speaker = com_ptr<ISpeaker>(make_object<parrot>().get());
     auto counter = speaker.as<ICounter>();
     ASSERT_TRUE(counter);

@@ -15,7 +15,7 @@ mode_t mode_of(const std::filesystem::path& file) {
     return status.st_mode & 0777;
 }
 
-TEST(access, is_handed_on_to_what_is_made_later) {
+TEST(access, is_inherited_by_what_is_created_later) {
     const scratch_folder folder;
     std::filesystem::create_directory(folder.native() / "shared");
     std::filesystem::permissions(folder.native() / "shared", std::filesystem::perms::owner_all);

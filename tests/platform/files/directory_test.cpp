@@ -59,7 +59,7 @@ TEST(directory, matches_patterns_in_any_case) {
     EXPECT_EQ(last_error(), path_not_found);
 }
 
-TEST(directory, tells_size_times_and_kind_with_each_name) {
+TEST(directory, reports_size_times_and_type_with_each_name) {
     const scratch_folder scratch;
     scratch.write("file", "12345");
     scratch.write("folder/inside");
@@ -220,7 +220,7 @@ TEST(directory, is_copied_whole_or_not_at_all) {
     }
 }
 
-TEST(volume, is_told_for_files_and_places_of_files) {
+TEST(volume, is_found_for_existing_and_missing_paths) {
     const scratch_folder scratch;
     const auto volume = get_volume_info(scratch.path("not yet there"));
     ASSERT_TRUE(volume);

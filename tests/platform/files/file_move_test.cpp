@@ -97,7 +97,7 @@ TEST(file_move, never_loses_a_file_that_is_already_there) {
     EXPECT_EQ(content_on_disk(folder.native() / "b.txt"), "a");
 }
 
-TEST(file_move, replaces_nothing_where_the_file_system_knows_no_flags) {
+TEST(file_move, replaces_nothing_where_rename_flags_are_unsupported) {
     const scratch_folder folder;
     folder.write("a.txt", "a");
     made_by_others = folder.native() / "b.txt";
@@ -127,7 +127,7 @@ protected:
     const std::string old = folder.path("old"), made = folder.path("made"), there = folder.path("there");
 };
 
-TEST_F(file_copy, keeps_content_and_time_and_tells_its_progress) {
+TEST_F(file_copy, keeps_content_and_time_and_reports_its_progress) {
     std::vector<std::uint64_t> steps;
     EXPECT_TRUE(copy_file(old, made, if_exists::fail, [&](std::uint64_t copied, std::uint64_t of) {
         EXPECT_EQ(of, size);
@@ -151,7 +151,7 @@ TEST_F(file_copy, replaces_only_when_asked) {
     EXPECT_THAT(names(), testing::UnorderedElementsAre("old", "there"));
 }
 
-TEST_F(file_copy, leaves_alone_what_came_into_its_place_meanwhile) {
+TEST_F(file_copy, keeps_a_target_that_was_created_meanwhile) {
     EXPECT_FALSE(copy_file(old, made, if_exists::fail, [&](std::uint64_t, std::uint64_t) {
         folder.write("made", "other");
         return true;
@@ -169,7 +169,7 @@ TEST_F(file_copy, is_refused_onto_the_file_itself) {
     }
 }
 
-TEST_F(file_copy, leaves_nothing_behind_when_it_is_ended) {
+TEST_F(file_copy, leaves_nothing_behind_when_it_is_cancelled) {
     const auto end_in_the_middle = [](std::uint64_t copied, std::uint64_t) { return copied == 0; };
     for (const std::string& target : {made, there}) {
         EXPECT_FALSE(copy_file(old, target, if_exists::replace, end_in_the_middle));
@@ -179,7 +179,7 @@ TEST_F(file_copy, leaves_nothing_behind_when_it_is_ended) {
     EXPECT_EQ(get_file_info(there)->size, 5);
 }
 
-TEST(file_delete, takes_files_and_links_but_no_folders) {
+TEST(file_delete, deletes_files_and_links_but_no_folders) {
     const scratch_folder folder;
     folder.write("a.txt");
     fs::create_directory(folder.native() / "sub");

@@ -88,7 +88,7 @@ TEST(file, names_the_reason_when_it_cannot_open) {
     EXPECT_TRUE(open_file(folder.path("sub"), {.access = access_write, .flags = flag_open_directories}));
 }
 
-TEST(file, goes_with_its_handle_when_asked) {
+TEST(file, is_deleted_on_close_when_asked) {
     const scratch_folder folder;
     unique_handle file = open_file(folder.path("a"), {.access = access_write,
                                                       .share = share_delete,
@@ -100,7 +100,7 @@ TEST(file, goes_with_its_handle_when_asked) {
     EXPECT_FALSE(get_file_info(folder.path("b")));
 }
 
-TEST(file, moves_long_page_lists) {
+TEST(file, transfers_long_page_lists) {
     struct alignas(4096) page {
         std::array<std::uint32_t, 1024> numbers;
     };

@@ -21,7 +21,7 @@ std::string home() {
     return std::getenv("HOME");
 }
 
-TEST(path, is_written_out_in_one_way) {
+TEST(path, has_one_normal_form) {
     const struct {
         std::string_view given, full, native;
     } cases[] = {
@@ -54,7 +54,7 @@ TEST(path, starts_in_the_current_folder_when_it_is_relative) {
     fs::current_path(before);
 }
 
-TEST(path, comes_back_from_linux_by_the_longest_match) {
+TEST(path, is_translated_from_linux_by_the_longest_match) {
     EXPECT_EQ(from_native_path(home()), "C:\\");
     EXPECT_EQ(from_native_path(home() + "/a/b"), "C:\\a\\b");
     EXPECT_EQ(full_path(from_native_path(home() + "-not/a").value()).value().substr(0, 3), "Z:\\");
@@ -182,7 +182,7 @@ TEST(path, is_not_called_missing_when_descriptors_have_run_out) {
     EXPECT_TRUE(get_file_info(scratch.path("name")));
 }
 
-TEST(path, may_be_longer_than_the_kernel_takes) {
+TEST(path, may_exceed_the_kernels_length_limit) {
     const scratch_folder scratch;
     std::string path = scratch.path();
     while (path.size() < 32'000) path += '\\' + std::string(200, 'N');

@@ -49,7 +49,7 @@ TEST(object_table, refuses_what_is_not_there) {
     }
 }
 
-TEST(object_table, keeps_an_object_for_whoever_works_with_it) {
+TEST(object_table, keeps_an_object_alive_while_it_is_in_use) {
     const handle id = add_object(std::make_shared<thing>(7));
     const auto held = find<thing>(id);
     platform::close(id);

@@ -42,7 +42,7 @@ TEST(socket, tries_one_address_after_the_other) {
     EXPECT_EQ(last_error(), socket_already_connected);
 }
 
-TEST(socket, says_nothing_before_it_connects) {
+TEST(socket, signals_nothing_before_it_connects) {
     const unique_handle socket = create_tcp_socket();
     const unique_handle event = create_event(reset::manual);
     ASSERT_TRUE(bind_event(socket.get(), event.get(), socket_connected));
@@ -77,7 +77,7 @@ TEST(socket, connects_many_at_a_time_each_with_its_event) {
         });
 }
 
-TEST(socket, keeps_a_second_live_listener_out_but_comes_back_at_once) {
+TEST(socket, refuses_a_second_live_listener_but_rebinds_at_once) {
     auto first = std::make_optional<loopback::listener>();
     const endpoint place = first->place;
     const unique_handle client = loopback::connect_to(place);
@@ -106,7 +106,7 @@ TEST(socket, keeps_a_second_datagram_socket_out) {
     EXPECT_EQ(last_error(), socket_address_in_use);
 }
 
-TEST(socket, tells_of_a_connection_that_waits) {
+TEST(socket, signals_a_waiting_connection) {
     const loopback::listener door;
     const unique_handle event = create_event(reset::automatic);
     ASSERT_TRUE(bind_event(door.socket.get(), event.get(), socket_incoming));
@@ -122,7 +122,7 @@ TEST(socket, tells_of_a_connection_that_waits) {
     }
 }
 
-TEST(socket, tells_of_datagrams_until_none_is_left) {
+TEST(socket, signals_datagrams_until_none_is_left) {
     const loopback::datagram_socket one, other;
     const unique_handle event = create_event(reset::manual);
     ASSERT_TRUE(bind_event(one.socket.get(), event.get(), socket_readable | socket_writable));
@@ -161,7 +161,7 @@ TEST(socket, may_be_closed_while_its_event_is_due) {
     }
 }
 
-TEST(socket, sends_raw_messages_only_with_the_right_to_it) {
+TEST(socket, sends_raw_messages_only_with_the_privilege) {
     std::jthread([] {
         syscall(SYS_setresuid, 65534, 65534, 65534); // of this thread alone
         EXPECT_FALSE(create_icmp_socket());

@@ -87,7 +87,7 @@ TEST(machine, asks_name_servers_in_the_order_of_their_lines) {
     replace_resolv_conf(std::nullopt);
 }
 
-TEST(machine, tells_hardware_from_loops) {
+TEST(machine, distinguishes_hardware_adapters_from_loopback) {
     const auto adapters = network_adapters();
     const auto loop = std::ranges::find(adapters, "lo", &network_adapter::name);
     ASSERT_NE(loop, adapters.end());

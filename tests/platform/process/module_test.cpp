@@ -85,7 +85,7 @@ TEST(module, says_why_it_cannot_load) {
     EXPECT_EQ(last_error(), library_not_found);
 }
 
-TEST(module, knows_where_code_lives) {
+TEST(module, is_found_by_a_code_address) {
     const unique_handle rook = load_library("Rook.dll");
     const auto module = find_module(find_export(rook.get(), "DllCanUnloadNow"));
     ASSERT_TRUE(module);

@@ -20,7 +20,7 @@ struct numbered_request : io_request {
 
 class completion_queue_test : public queue_test {};
 
-TEST_F(completion_queue_test, brings_back_posted_packets_as_they_were) {
+TEST_F(completion_queue_test, returns_posted_packets_unchanged) {
     io_request first, second;
     first.error = 5;
     first.bytes = 7;
@@ -54,7 +54,7 @@ TEST_F(completion_queue_test, keeps_the_order_of_each_of_many_threads) {
     EXPECT_EQ(queue.take(0), nullptr);
 }
 
-TEST_F(completion_queue_test, hears_of_sockets_while_packets_never_end) {
+TEST_F(completion_queue_test, serves_sockets_during_a_flood_of_packets) {
     std::vector<loopback::connection> pairs(50);
     std::vector<io_request> receiving(pairs.size());
     char letter;
@@ -91,7 +91,7 @@ TEST_F(completion_queue_test, serves_the_requests_of_one_direction_in_their_orde
     EXPECT_STREQ(text, "hello");
 }
 
-TEST_F(completion_queue_test, a_socket_that_never_runs_dry_leaves_others_their_turn) {
+TEST_F(completion_queue_test, a_busy_socket_does_not_starve_others) {
     loopback::connection busy, quiet;
     std::vector<char> sent(1000), received(sent.size());
     std::iota(sent.begin(), sent.end(), 0);
@@ -125,7 +125,7 @@ TEST_F(completion_queue_test, a_socket_that_never_runs_dry_leaves_others_their_t
     EXPECT_EQ(sent, received);
 }
 
-TEST_F(completion_queue_test, tells_the_end_of_the_peer_also_behind_a_short_receive) {
+TEST_F(completion_queue_test, reports_end_of_stream_also_after_a_short_receive) {
     for (const bool wait_for_both : {false, true}) {
         loopback::connection pair;
         char text[100];
@@ -143,7 +143,7 @@ TEST_F(completion_queue_test, tells_the_end_of_the_peer_also_behind_a_short_rece
     }
 }
 
-TEST_F(completion_queue_test, ends_a_send_when_all_is_taken) {
+TEST_F(completion_queue_test, completes_a_send_when_all_is_sent) {
     loopback::connection pair;
     std::vector<char> sent(16 << 20), received(sent.size());
     std::iota(sent.begin(), sent.end(), 0);
@@ -200,7 +200,7 @@ TEST_F(completion_queue_test, cancelling_ends_what_waits_and_the_socket_goes_on)
     EXPECT_EQ(letter, 'x');
 }
 
-TEST_F(completion_queue_test, accepts_with_both_ends) {
+TEST_F(completion_queue_test, accepts_with_both_addresses) {
     loopback::listener door;
     std::vector<io_request> accepts(3);
     for (io_request& accept : accepts) ASSERT_TRUE(queue.accept(door.socket.get(), accept));
@@ -217,7 +217,7 @@ TEST_F(completion_queue_test, accepts_with_both_ends) {
     EXPECT_FALSE(accepts[0].accepted.socket);
 }
 
-TEST_F(completion_queue_test, moves_datagrams_with_their_peers) {
+TEST_F(completion_queue_test, transfers_datagrams_with_their_peers) {
     loopback::datagram_socket one, other;
     char memory[10];
     io_request sending, receiving;
@@ -234,7 +234,7 @@ TEST_F(completion_queue_test, moves_datagrams_with_their_peers) {
     expect(receiving, socket_message_too_long, 10);
 }
 
-TEST_F(completion_queue_test, a_datagram_that_nobody_took_disturbs_no_receive) {
+TEST_F(completion_queue_test, an_undeliverable_datagram_disturbs_no_receive) {
     loopback::datagram_socket one, other;
     const endpoint gone = loopback::datagram_socket().place;
     char memory[10];
@@ -267,7 +267,7 @@ TEST_F(completion_queue_test, refuses_at_once_what_cannot_start) {
     EXPECT_EQ(queue.take(0), nullptr);
 }
 
-TEST_F(completion_queue_test, brings_back_each_request_once_while_sockets_are_closed_and_cancelled) {
+TEST_F(completion_queue_test, completes_each_request_once_while_sockets_are_closed_and_cancelled) {
     struct two_way {
         loopback::connection pair;
         io_request receiving[3], sending[3];

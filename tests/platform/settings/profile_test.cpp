@@ -109,7 +109,7 @@ TEST_F(profile, writes_one_line_and_keeps_the_rest) {
     }
 }
 
-TEST_F(profile, leaves_utf16_files_what_they_are) {
+TEST_F(profile, keeps_utf16_files_in_utf16) {
     const auto utf16 = [](std::u16string_view text) {
         return "\xFF\xFE" + std::string(reinterpret_cast<const char*>(text.data()), text.size() * 2);
     };

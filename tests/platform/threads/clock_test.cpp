@@ -54,7 +54,7 @@ TEST(clock, turns_file_times_into_calendar_times_and_back) {
     EXPECT_EQ(platform::to_utc(~file_time{0}).year, 0);
 }
 
-TEST(clock, refuses_fields_that_name_no_moment) {
+TEST(clock, refuses_invalid_calendar_fields) {
     for (const calendar_time wrong :
          {calendar_time{2023, 2, 0, 29}, calendar_time{2023, 0, 0, 1}, calendar_time{2023, 1, 0, 0},
           calendar_time{1600, 1, 0, 1}, calendar_time{2023, 1, 0, 1, 24}, calendar_time{2023, 1, 0, 1, 0, 60},
@@ -78,7 +78,7 @@ private:
     std::string old_;
 };
 
-TEST(clock, knows_summer_and_winter) {
+TEST(clock, follows_daylight_saving_time) {
     const time_zone zone("CET-1CEST,M3.5.0,M10.5.0/3");
     const calendar_time winter{2024, 1, 1, 15, 12, 0, 0, 7};
     const calendar_time summer{2024, 7, 1, 15, 12, 0, 0, 7};

@@ -30,7 +30,7 @@ bool is_set(handle object) {
     return wait(object, 0) == wait_status::signalled;
 }
 
-TEST(event, stays_set_or_lets_one_through) {
+TEST(event, stays_set_or_wakes_one_waiter) {
     const unique_handle manual = create_event(reset::manual);
     EXPECT_FALSE(is_set(manual.get()));
     EXPECT_TRUE(set_event(manual.get()));
@@ -77,7 +77,7 @@ TEST(wait_any, takes_nothing_when_an_id_is_stale) {
 }
 
 // Whoever sets "stop" and then "go" must never see the other side go on.
-TEST(wait_any, prefers_what_was_set_earlier_and_stands_first) {
+TEST(wait_any, prefers_the_first_event_if_it_was_set_earlier) {
     for (int round = 0; round < 300; ++round) {
         const unique_handle stop = create_event(reset::manual);
         const unique_handle go = create_event(reset::automatic);
@@ -90,7 +90,7 @@ TEST(wait_any, prefers_what_was_set_earlier_and_stands_first) {
     }
 }
 
-TEST(event, passes_one_waiter_for_each_time_it_is_set) {
+TEST(event, wakes_one_waiter_for_each_time_it_is_set) {
     constexpr int rounds = 2000;
     const unique_handle work = create_event(reset::automatic);
     const unique_handle taken = create_event(reset::automatic);
@@ -116,7 +116,7 @@ TEST(event, passes_one_waiter_for_each_time_it_is_set) {
 }
 
 // Once set_event has returned the event can be taken, whatever other threads are doing to it.
-TEST(event, is_set_for_everybody_at_once) {
+TEST(event, is_set_for_all_threads_at_once) {
     const unique_handle event = create_event(reset::automatic);
     std::atomic<int> taken{0};
     std::vector<std::jthread> threads;
@@ -188,7 +188,7 @@ TEST(wait, waits_the_rest_after_an_interruption) {
     sigaction(SIGUSR1, &before, nullptr);
 }
 
-TEST(timer, comes_again_and_is_cleared_by_each_wait) {
+TEST(timer, repeats_and_is_cleared_by_each_wait) {
     const auto start = std::chrono::steady_clock::now();
     const unique_handle timer = platform::create_timer(5);
     for (int i = 0; i < 3; ++i) EXPECT_EQ(wait(timer.get()), wait_status::signalled);

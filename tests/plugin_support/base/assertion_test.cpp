@@ -6,7 +6,7 @@ namespace {
 
 using namespace plugin_support;
 
-TEST(assertion, tells_what_failed_and_where) {
+TEST(assertion, reports_what_failed_and_where) {
     vorhelm_assert(1 + 1 == 2);
     EXPECT_DEATH(vorhelm_assert(1 + 1 == 3), "^1 \\+ 1 == 3 not true, detail: vorhelm_assert file: "
                                              "tests/plugin_support/base/assertion_test.cpp line: 11\n");

@@ -64,7 +64,7 @@ TEST(eval_expression, computes) {
     for (const auto& c : cases) EXPECT_EQ(eval(c.text), c.value) << c.text;
 }
 
-TEST(eval_expression, knows_chance_and_time) {
+TEST(eval_expression, supports_random_numbers_and_time) {
     for (int i = 0; i < 100; ++i) {
         const auto value = eval("rand");
         ASSERT_TRUE(value && *value >= 0 && *value <= 32767);

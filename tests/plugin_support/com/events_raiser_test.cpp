@@ -46,7 +46,7 @@ TEST(events_raiser, keeps_each_sink_once_and_in_order) {
 }
 
 // The second sink's only reference is the raiser's, and the first sink makes it give that up.
-TEST(events_raiser, lets_sinks_come_and_go_while_it_raises) {
+TEST(events_raiser, allows_adding_and_removing_sinks_while_it_raises) {
     tower bells;
     std::vector<int> heard;
     IBell* leaving = nullptr;

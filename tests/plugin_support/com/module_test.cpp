@@ -11,7 +11,7 @@ namespace {
 using namespace plugin_support;
 using testing::MatchesRegex;
 
-TEST(module, makes_objects_of_a_library_and_says_when_it_may_go) {
+TEST(module, creates_objects_of_a_library_and_reports_when_it_can_unload) {
     const platform::unique_handle rook = platform::load_library("Rook.dll");
     com_ptr<ICounter> made;
     ASSERT_TRUE(create_instance_from_module(rook.get(), counter_class, ICounter::iid, made.out_void()));

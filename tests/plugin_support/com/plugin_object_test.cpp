@@ -37,7 +37,7 @@ public:
     int notices = 0;
 };
 
-TEST(plugin_object, hears_its_host_while_it_is_loaded) {
+TEST(plugin_object, is_notified_by_its_host_while_it_is_loaded) {
     const auto host = make_object<bare_host>();
     auto plugin = make_object<modest_plugin>();
     EXPECT_EQ(plugin->Load(host.get()), S_OK); // also without a frame

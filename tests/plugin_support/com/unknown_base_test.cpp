@@ -50,7 +50,7 @@ TEST(unknown_base, loses_no_reference_between_threads) {
 }
 
 // Whoever kept the reference would go on using a dead object.
-TEST(unknown_base, ends_the_process_when_a_reference_is_left) {
+TEST(unknown_base, ends_the_process_when_destroyed_while_referenced) {
     const auto leak = [] {
         std::string text;
         CStringSetter setter(&text);

@@ -49,7 +49,7 @@ TEST(seal, writes_what_openssl_writes) {
               "\xc3\xa8\x53\xda\x08\x31\x47\x4b\x56\xf7\x46\x57\x82\x87\x21\x45");
 }
 
-TEST(seal, gives_texts_back) {
+TEST(seal, round_trips_texts) {
     for (const std::string text : {"a", "8 bytes.", "9 bytes..", "blanks at the end   ", "\xFF\x01"}) {
         const std::string sealed = seal_string(text, key);
         EXPECT_EQ(sealed.size(), (text.size() + 8 + 15) / 16 * 16) << text;

@@ -11,7 +11,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-TEST(paths, tell_where_code_is_installed) {
+TEST(paths, report_where_code_is_installed) {
     const std::string program = get_exe_path();
     EXPECT_THAT(program, testing::EndsWith("\\plugin_support_tests"));
     EXPECT_EQ(get_exe_dir() + "plugin_support_tests", program);
@@ -42,7 +42,7 @@ TEST(folders, of_data_are_made_for_their_user_alone) {
     EXPECT_EQ(fs::status(home / ".config/Norvek Network").permissions(), fs::perms::owner_all);
 }
 
-TEST(folders, are_made_with_those_above_them) {
+TEST(folders, are_created_with_their_parents) {
     const scratch_folder folder;
     folder.write("file");
     const struct {

@@ -36,7 +36,7 @@ private:
     std::map<std::string, std::int64_t> known_;
 };
 
-TEST(setting, falls_back_where_the_host_knows_nothing) {
+TEST(setting, falls_back_where_the_host_has_no_value) {
     const auto service = platform::make_object<numbers>(
         std::map<std::string, std::int64_t>{{"env/product_flag", 0x1'0000'0007}, {"debug/show_peer_id", 2}});
     EXPECT_EQ(module_setting.get_int("env", "product_flag", 5), 5); // without a host

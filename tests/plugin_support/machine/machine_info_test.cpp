@@ -34,7 +34,7 @@ TEST(machine_info, numbers_the_versions_of_systems) {
     EXPECT_EQ(here.detail, "M6m1B7601P2");
 }
 
-TEST(machine_info, tells_how_the_machine_is_connected) {
+TEST(machine_info, reports_how_the_machine_is_connected) {
     const platform::network_adapter loopback{.ipv4_addresses = {"127.0.0.1"}, .loopback = true};
     const platform::network_adapter network{.ipv4_addresses = {"10.0.0.2"}};
     const platform::network_adapter link{.ipv4_addresses = {"10.0.0.3"}, .point_to_point = true};

@@ -12,13 +12,13 @@ TEST(p2sp_utility, knows_private_addresses) {
         EXPECT_FALSE(is_private_ipv4(address)) << address;
 }
 
-TEST(p2sp_utility, prefers_an_address_that_others_reach) {
+TEST(p2sp_utility, prefers_a_public_address) {
     EXPECT_EQ(get_local_ip({"127.0.0.1", "10.0.0.2", "169.254.1.1", "8.8.8.8", "9.9.9.9"}), "8.8.8.8");
     EXPECT_EQ(get_local_ip({"192.168.1.5", "10.0.0.2"}), "10.0.0.2");
     EXPECT_EQ(get_local_ip({}), "0.0.0.0");
 }
 
-TEST(p2sp_utility, tells_the_kinds_of_links) {
+TEST(p2sp_utility, classifies_links) {
     EXPECT_EQ(get_link_kind(unknown_peer_url()), 1);
     EXPECT_EQ(get_link_kind("bt://a"), 2);
     EXPECT_EQ(get_link_kind("emule://a"), 3);

@@ -163,7 +163,7 @@ TEST(range_queue, keeps_lone_empty_ranges_of_a_list) {
     EXPECT_THAT(queue.ranges(), ElementsAre(range(0, 15), range(30, 10), range(50, 0)));
 }
 
-TEST(range_queue, bears_a_list_with_an_end_beyond_all_numbers) {
+TEST(range_queue, tolerates_a_list_whose_end_overflows) {
     const range_list list{{10, open - 5}};
     EXPECT_EQ(range_queue(list).ranges(), list);
 }

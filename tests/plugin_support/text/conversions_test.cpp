@@ -42,7 +42,7 @@ TEST(text_tools, changes_the_case_of_ascii_letters_only) {
     EXPECT_EQ(to_lower("azAZ09[\u00C4"), "azaz09[\u00C4");
 }
 
-TEST(text_tools, tells_multibyte_texts) {
+TEST(text_tools, detects_multibyte_texts) {
     EXPECT_TRUE(string_has_multibyte_chars("a\u4E2D"));
     EXPECT_FALSE(string_has_multibyte_chars("a"));
     EXPECT_FALSE(has_multibyte_chars("a\u4E2D", 1));
@@ -57,7 +57,7 @@ TEST(text_tools, finds_the_end_of_a_line) {
     EXPECT_EQ(position, 5);
 }
 
-TEST(text_tools, takes_replies_apart) {
+TEST(text_tools, parses_replies) {
     const struct {
         const char* line;
         int code; // 0 for a refusal

@@ -48,7 +48,7 @@ TEST(url_file_name, is_always_one_that_a_file_can_have) {
     for (const auto& c : cases) EXPECT_EQ(get_file_name_from_url(c.url), c.name) << c.url;
 }
 
-TEST(url_file_name, is_utf_8_whatever_the_server_speaks) {
+TEST(url_file_name, is_utf_8_whatever_the_servers_encoding) {
     bool alive = false;
     charset_analyser::instance().set_mlang(platform::make_object<gbk_service>(alive).get());
     EXPECT_EQ(get_file_name_from_url("http://host/%D6%D0%CE%C4.zip"), chinese + ".zip");

@@ -79,7 +79,7 @@ TEST(url_record, leaves_its_cached_text_behind) {
     EXPECT_NE(copy, url);
 }
 
-TEST(url_record, tells_protocols_and_ports) {
+TEST(url_record, reports_protocols_and_ports) {
     const struct {
         const char* scheme;
         int protocol;

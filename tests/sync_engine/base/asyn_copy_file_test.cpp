@@ -78,7 +78,7 @@ TEST_F(asyn_copy_file, copies_to_free_places_only) {
     EXPECT_TRUE(exists("e") && exists("f"));
 }
 
-TEST_F(asyn_copy_file, ends_the_copy_under_way_and_keeps_the_others) {
+TEST_F(asyn_copy_file, stops_the_running_copy_and_keeps_the_others) {
     scratch_.write("small");
     scratch_.write("endless");
     fs::resize_file(scratch_.native() / "endless", std::uintmax_t(1) << 40);

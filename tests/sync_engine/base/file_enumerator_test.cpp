@@ -58,7 +58,7 @@ TEST(file_enumerator, neither_shows_nor_enters_what_is_skipped) {
     EXPECT_TRUE(walk.complete());
 }
 
-TEST(file_enumerator, hands_out_what_the_folder_tells) {
+TEST(file_enumerator, returns_the_attributes_of_each_entry) {
     const scratch_folder scratch;
     scratch.write("a", "12345");
     scratch.write("b/c");
@@ -78,7 +78,7 @@ TEST(file_enumerator, hands_out_what_the_folder_tells) {
 }
 
 // Who takes what is not shown for deleted would delete it everywhere.
-TEST(file_enumerator, tells_when_something_was_left_out) {
+TEST(file_enumerator, reports_when_something_was_left_out) {
     const struct {
         const char* what;
         std::function<void(const fs::path&)> make;
@@ -98,7 +98,7 @@ TEST(file_enumerator, tells_when_something_was_left_out) {
     }
 }
 
-TEST(file_enumerator, tells_when_a_folder_cannot_be_read) {
+TEST(file_enumerator, reports_when_a_folder_cannot_be_read) {
     const scratch_folder scratch;
     scratch.write("closed/a");
     scratch.write("open/b");
@@ -111,7 +111,7 @@ TEST(file_enumerator, tells_when_a_folder_cannot_be_read) {
 }
 
 // Its names can be read, but nothing else: a file of unknown size must not look like one that was emptied.
-TEST(file_enumerator, shows_no_file_that_it_cannot_look_at) {
+TEST(file_enumerator, shows_no_file_that_it_cannot_examine) {
     const scratch_folder scratch;
     scratch.write("names only/a", "12345");
     fs::permissions(scratch.native() / "names only", fs::perms::owner_read);

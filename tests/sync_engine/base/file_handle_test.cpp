@@ -8,7 +8,7 @@
 namespace halvesta::file_util {
 namespace {
 
-TEST(file_handle, tells_how_the_opening_went) {
+TEST(file_handle, reports_the_result_of_opening) {
     const scratch_folder scratch;
     scratch.write("existing", "12345");
     scratch.write("closed");

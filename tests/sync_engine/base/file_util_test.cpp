@@ -36,7 +36,7 @@ std::vector<std::string> content_of(const fs::path& root) {
 }
 
 // What is missing here is deleted everywhere, so that only a certain no may count.
-TEST(file_util, takes_only_what_is_certainly_missing_for_missing) {
+TEST(file_util, reports_a_path_as_missing_only_when_that_is_certain) {
     const scratch_folder scratch;
     scratch.write("file");
     scratch.write("closed/file");
@@ -54,7 +54,7 @@ TEST(file_util, takes_only_what_is_certainly_missing_for_missing) {
     fs::permissions(scratch.native() / "closed", fs::perms::owner_all);
 }
 
-TEST(file_util, tells_sizes_and_times) {
+TEST(file_util, reports_sizes_and_times) {
     const scratch_folder scratch;
     scratch.write("file", "12345");
     std::uint64_t size = 7;
@@ -69,7 +69,7 @@ TEST(file_util, tells_sizes_and_times) {
     EXPECT_LE(created, written);
 }
 
-TEST(file_util, makes_folders_and_those_above) {
+TEST(file_util, creates_folders_and_their_parents) {
     const scratch_folder scratch;
     scratch.write("file");
     EXPECT_TRUE(create_directory_tree(path(scratch.path("a\\b\\c"))));
@@ -80,7 +80,7 @@ TEST(file_util, makes_folders_and_those_above) {
     EXPECT_FALSE(create_directory_tree(path("X:\\a")));
 }
 
-TEST(file_util, deletes_no_more_than_it_is_told) {
+TEST(file_util, deletes_no_more_than_requested) {
     const scratch_folder scratch;
     scratch.write("outside/kept");
     scratch.write("a/b/file");
@@ -121,7 +121,7 @@ TEST(file_util, copies_files_and_folders) {
     EXPECT_FALSE(shell_copy(path(scratch.path("a")), path(scratch.path("f")), false));
 }
 
-TEST(file_util, moves_without_replacing_more_than_it_is_told) {
+TEST(file_util, moves_without_replacing_more_than_requested) {
     const scratch_folder scratch;
     scratch.write("new", "new");
     scratch.write("old", "old");
@@ -170,7 +170,7 @@ TEST(file_util, keeps_what_is_saved_while_a_folder_moves_to_another_volume) {
                 content_on_disk(volume.native() / "b/1999") == "new");
 }
 
-TEST(file_util, moves_links_that_lead_nowhere) {
+TEST(file_util, moves_dangling_links) {
     const scratch_folder scratch;
     fs::create_symlink("nowhere", scratch.native() / "a");
     EXPECT_TRUE(copy_then_delete(path(scratch.path("a")), path(scratch.path("b"))));

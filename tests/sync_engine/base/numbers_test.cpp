@@ -71,7 +71,7 @@ TEST(numbers, are_read_from_hexadecimal_digits) {
     }
 }
 
-TEST(hex, goes_there_and_back) {
+TEST(hex, round_trips) {
     EXPECT_EQ(hex_encode(std::string_view("\x00\xAB\xFF", 3)), "00abff");
     const struct {
         std::string_view digits;

@@ -63,7 +63,7 @@ TEST(sql, takes_values_of_every_kind) {
     }
 }
 
-TEST(sql, gives_texts_and_blobs_and_tells_when_there_is_none) {
+TEST(sql, returns_texts_and_blobs_and_reports_when_there_is_none) {
     scratch_folder folder;
     database db(folder.path("a.db"));
     db.run("INSERT INTO t VALUES (X'00FF', 'ü'), (NULL, NULL)");
@@ -81,7 +81,7 @@ TEST(sql, gives_texts_and_blobs_and_tells_when_there_is_none) {
     EXPECT_EQ(all.Step(), SQLITE_DONE);
 }
 
-TEST(sql, keeps_one_statement_for_each_place) {
+TEST(sql, keeps_one_statement_for_each_call_site) {
     scratch_folder folder;
     database db(folder.path("a.db"));
     SQLStatementCache cache(db.handle);

@@ -7,7 +7,7 @@
 namespace halvesta {
 namespace {
 
-TEST(system_probes, tell_versions_apart) {
+TEST(system_probes, distinguish_versions) {
     const auto version = [](std::uint32_t major, std::uint32_t minor, bool workstation = true) {
         platform::system_version of = platform::this_system;
         of.major = major;
@@ -25,7 +25,7 @@ TEST(system_probes, tell_versions_apart) {
     EXPECT_EQ(windows_version_class(), windows_7_or_later);
 }
 
-TEST(system_probes, miss_a_network_only_when_nothing_is_up) {
+TEST(system_probes, report_no_network_only_when_no_adapter_is_up) {
     EXPECT_FALSE(no_network_listed());
     bool alone = false, missing = false;
     std::thread([&] {

@@ -37,7 +37,7 @@ TEST(time_value, has_calendar_fields) {
     EXPECT_EQ(time_to_calendar(false, -1).year, 0);
 }
 
-TEST(time_value, knows_which_calendar_fields_can_be) {
+TEST(time_value, validates_calendar_fields) {
     EXPECT_TRUE(calendar_time_is_valid({2024, 12, 6, 31, 23, 59, 60, 999}));
     EXPECT_FALSE(calendar_time_is_valid({2024, 0, 0, 1}));
     EXPECT_FALSE(calendar_time_is_valid({2024, 1, 0, 0}));

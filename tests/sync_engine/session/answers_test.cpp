@@ -98,7 +98,7 @@ TEST(answers, carry_changes) {
     EXPECT_EQ(commit.root_version, 7);
 }
 
-TEST(answers, tell_what_is_to_be_uploaded) {
+TEST(answers, list_what_is_to_be_uploaded) {
     const auto check =
         decode<cmd_halvesta_upload_in_sec_resp>(109, "\0\0\0\0\0\x03"
                                                      "\0\0\0\x01"
@@ -121,7 +121,7 @@ TEST(answers, tell_what_is_to_be_uploaded) {
     EXPECT_EQ(check.files[2].chunks[0].offset, 0xFF000000u);
 }
 
-TEST(answers, with_another_result_say_nothing_more) {
+TEST(answers, with_another_result_have_no_further_fields) {
     const std::string refusal = "\x28\x3D"s;
     EXPECT_EQ(decode<cmd_halvesta_getstring_resp>(101, refusal).result, 10301);
     EXPECT_EQ(decode<cmd_halvesta_login_resp>(102, refusal).result, 10301);
@@ -132,7 +132,7 @@ TEST(answers, with_another_result_say_nothing_more) {
     EXPECT_EQ(decode<cmd_halvesta_upload_in_sec_resp>(109, refusal).result, 10301);
 }
 
-TEST(answers, that_claim_too_much_are_refused_before_memory_is_taken) {
+TEST(answers, that_claim_too_much_are_refused_before_memory_is_allocated) {
     cmd_halvesta_update_resp update;
     EXPECT_THROW(decode_body(update, 106, "\0\0"s + total + used + "\0\0\0\x07\x01\xFF\xFF\xFF\xFF"s),
                  std::exception);

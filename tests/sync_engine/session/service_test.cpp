@@ -153,7 +153,7 @@ protected:
 INSTANTIATE_TEST_SUITE_P(transports, service, testing::Bool(),
                          [](const auto& info) { return info.param ? "http" : "bare"; });
 
-TEST_P(service, lets_users_in_and_nobody_else) {
+TEST_P(service, logs_in_only_valid_users) {
     register_account("anna", "secret");
     EXPECT_EQ(get_token("nobody", "secret").result, 10211);
     EXPECT_EQ(failure_of([&] { get_token("anna", "wrong"); }), "crc check err!");
@@ -204,7 +204,7 @@ TEST_P(service, asks_for_the_contents_that_it_lacks) {
     EXPECT_EQ(check(text).code, upload_in_sec_item::held);
 }
 
-TEST_P(service, gives_back_what_was_committed) {
+TEST_P(service, returns_what_was_committed) {
     register_account("anna", "secret");
     const auto session = log_in("anna", "secret");
     const std::string text = "what the file says", no_content(20, '\xFF');
@@ -247,7 +247,7 @@ TEST_P(service, gives_back_what_was_committed) {
     }
 }
 
-TEST_P(service, takes_changes_only_from_clients_that_know_the_others) {
+TEST_P(service, accepts_changes_only_from_up_to_date_clients) {
     register_account("anna", "secret");
     const std::string session_id = log_in("anna", "secret").session_id;
     const std::string text = "what the file says", gcid = gcid_of(text);
@@ -271,7 +271,7 @@ TEST_P(service, takes_changes_only_from_clients_that_know_the_others) {
     EXPECT_EQ(state.changes[0].path, u"/a file.txt");
 }
 
-TEST_P(service, tells_other_clients_of_changes) {
+TEST_P(service, notifies_other_clients_of_changes) {
     register_account("anna", "secret");
     const auto session = log_in("anna", "secret");
     const client_socket link(SOCK_DGRAM, service_.udp_port());

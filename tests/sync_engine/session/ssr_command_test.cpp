@@ -102,7 +102,7 @@ TEST_F(framing, compresses_into_one_gzip_member) {
               std::string(reinterpret_cast<const char*>(&crc), 4) + "\xEC\x03\0\0"s);
 }
 
-TEST_F(framing, brings_bodies_of_all_sizes_back) {
+TEST_F(framing, round_trips_bodies_of_all_sizes) {
     std::mt19937 random(1);
     for (std::size_t size = 0; size < 3'000'000; size = size < 70 ? size + 1 : size * 7 / 3) {
         std::string noise(size, '\0');
@@ -165,7 +165,7 @@ TEST(ssr_command, has_the_name_of_its_class) {
 }
 
 // A few hundred kilobytes that claim to be more than the limit.
-TEST(gzip, stops_at_the_longest_body) {
+TEST(gzip, stops_at_the_maximum_body_size) {
     const std::string zeros(1 << 20, '\0');
     std::string member, inflated;
     z_stream stream{};
