@@ -35,7 +35,7 @@ constexpr std::uint32_t buffer_size = 64 * 1024;
 constexpr std::int64_t bulk_size = 2'000'000'000;
 
 // The maximum number of consecutive reads from one busy connection, the same for every server.
-constexpr int longest_row = 32;
+constexpr int max_consecutive_reads = 32;
 
 sockaddr_in loopback(std::uint16_t port) {
     return {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
@@ -192,7 +192,7 @@ public:
                 ssize_t bytes;
                 int row = 0;
                 do bytes = recv(one.socket, one.memory.get(), buffer_size, 0);
-                while (bytes == buffer_size && ++row < longest_row);
+                while (bytes == buffer_size && ++row < max_consecutive_reads);
                 if (bytes == 0)
                     close(one.socket), --connected_;
                 else if (echo_ && bytes > 0)

@@ -9,19 +9,19 @@ namespace {
 using platform::create_event;
 using platform::reset;
 
-void ask_a_clear_event(benchmark::State& state) {
+void poll_a_clear_event(benchmark::State& state) {
     const auto event = create_event(reset::manual);
     for (auto _ : state) benchmark::DoNotOptimize(platform::wait(event.get(), 0));
 }
-BENCHMARK(ask_a_clear_event)->ThreadRange(1, 4);
+BENCHMARK(poll_a_clear_event)->ThreadRange(1, 4);
 
-void ask_64_clear_events(benchmark::State& state) {
+void poll_64_clear_events(benchmark::State& state) {
     std::vector<platform::unique_handle> events;
     std::vector<platform::handle> ids;
     for (int i = 0; i < 64; ++i) ids.push_back(events.emplace_back(create_event(reset::manual)).get());
     for (auto _ : state) benchmark::DoNotOptimize(platform::wait_any(ids, 0));
 }
-BENCHMARK(ask_64_clear_events);
+BENCHMARK(poll_64_clear_events);
 
 void set_a_set_event(benchmark::State& state) {
     const auto event = create_event(reset::manual, true);
@@ -38,7 +38,7 @@ void set_and_take(benchmark::State& state) {
 }
 BENCHMARK(set_and_take);
 
-void there_and_back(benchmark::State& state) {
+void round_trip(benchmark::State& state) {
     const auto there = create_event(reset::automatic);
     const auto back = create_event(reset::automatic);
     const auto end = create_event(reset::manual);
@@ -53,7 +53,7 @@ void there_and_back(benchmark::State& state) {
     platform::set_event(end.get());
     platform::wait(other.get());
 }
-BENCHMARK(there_and_back)->UseRealTime();
+BENCHMARK(round_trip)->UseRealTime();
 
 } // namespace
 

@@ -20,30 +20,30 @@ class component : public plugin_support::timeout_handler,
                   public plugin_support::asyn_message_handler,
                   public plugin_support::asyn_io_handler {
 public:
-    explicit component(std::vector<std::string>& heard) : heard_(heard) {}
+    explicit component(std::vector<std::string>& events) : events_(events) {}
     ~component() override { close(); }
 
 private:
-    void on_timeout(std::uint32_t id) override { heard_.push_back("timer " + std::to_string(id)); }
+    void on_timeout(std::uint32_t id) override { events_.push_back("timer " + std::to_string(id)); }
     void on_message(std::uint32_t, std::intptr_t number, std::intptr_t) override {
-        heard_.push_back("message " + std::to_string(number));
+        events_.push_back("message " + std::to_string(number));
     }
     void on_message_canceled(std::uint32_t, std::intptr_t number, std::intptr_t) override {
-        heard_.push_back("canceled " + std::to_string(number));
+        events_.push_back("canceled " + std::to_string(number));
     }
     void on_io_complete(plugin_support::asyn_io_operation* operation) override {
-        heard_.push_back("operation " + std::to_string(static_cast<int>(operation->type)));
+        events_.push_back("operation " + std::to_string(static_cast<int>(operation->type)));
         delete_operation(operation);
     }
 
-    std::vector<std::string>& heard_;
+    std::vector<std::string>& events_;
 };
 
 class client : public testing::Test {
 protected:
     client() {
         plugin_support::module_frame = started.frame.get();
-        tested = std::make_unique<component>(heard);
+        tested = std::make_unique<component>(events);
     }
     ~client() override {
         started.stop([&] { tested = nullptr; });
@@ -51,7 +51,7 @@ protected:
     }
 
     started_frame started;
-    std::vector<std::string> heard;
+    std::vector<std::string> events;
     std::unique_ptr<component> tested;
 };
 
@@ -69,8 +69,8 @@ TEST_F(client, is_notified_of_timers_messages_and_operations) {
         EXPECT_EQ(tested->set_timer(7, 0, false), S_OK);
         EXPECT_EQ(tested->set_timer(7, 0, false), E_UNEXPECTED);
     });
-    for (std::size_t count = 0; count < 4;) started.run([&] { count = heard.size(); });
-    EXPECT_THAT(heard, ElementsAre("message 2", "message 1", "operation 4", "timer 7"));
+    for (std::size_t count = 0; count < 4;) started.run([&] { count = events.size(); });
+    EXPECT_THAT(events, ElementsAre("message 2", "message 1", "operation 4", "timer 7"));
 }
 
 TEST_F(client, is_not_notified_after_its_destruction) {
@@ -86,7 +86,7 @@ TEST_F(client, is_not_notified_after_its_destruction) {
         tested = nullptr;
     });
     started.run([] {});
-    EXPECT_THAT(heard, ElementsAre("canceled 1", "canceled 2"));
+    EXPECT_THAT(events, ElementsAre("canceled 1", "canceled 2"));
 }
 
 // A plug-in destroys its last objects after it has released the frame.
@@ -101,7 +101,7 @@ TEST_F(client, does_not_use_the_frame_after_close) {
         tested = nullptr;
     });
     started.run([] {});
-    EXPECT_THAT(heard, ElementsAre());
+    EXPECT_THAT(events, ElementsAre());
 }
 
 // Objects that live until their library is unloaded outlive the frame.

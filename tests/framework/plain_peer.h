@@ -44,9 +44,9 @@ private:
 
 // A bound loopback port without a listener; the system chooses it unless one is given. Other programs cannot
 // bind it, except for a server that is configured to listen there.
-class plain_place {
+class reserved_port {
 public:
-    explicit plain_place(const char* address = "127.0.0.1", std::uint16_t port = 0)
+    explicit reserved_port(const char* address = "127.0.0.1", std::uint16_t port = 0)
         : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
         const int shared = 1;
         ::setsockopt(get(), SOL_SOCKET, SO_REUSEADDR, &shared, sizeof shared);
@@ -66,10 +66,10 @@ private:
     std::uint16_t port_;
 };
 
-class plain_listener : public plain_place {
+class plain_listener : public reserved_port {
 public:
     explicit plain_listener(const char* address = "127.0.0.1", std::uint16_t port = 0, int backlog = 100)
-        : plain_place(address, port) {
+        : reserved_port(address, port) {
         EXPECT_EQ(::listen(get(), backlog), 0);
     }
 

@@ -184,7 +184,7 @@ std::ptrdiff_t count_entries(const char* folder) {
 }
 
 // A thread that was joined can be listed for another moment.
-bool comes_down_to(std::ptrdiff_t count, const char* folder) {
+bool count_drops_to(std::ptrdiff_t count, const char* folder) {
     for (int i = 0; i < 5000 && count_entries(folder) > count; ++i) platform::sleep(1);
     return count_entries(folder) <= count;
 }
@@ -220,8 +220,8 @@ TEST(plugin_loading, starts_and_stops_again_and_again) {
         threads = count_entries("/proc/self/task");
         descriptors = count_entries("/proc/self/fd");
     }
-    EXPECT_TRUE(comes_down_to(threads, "/proc/self/task"));
-    EXPECT_TRUE(comes_down_to(descriptors, "/proc/self/fd"));
+    EXPECT_TRUE(count_drops_to(threads, "/proc/self/task"));
+    EXPECT_TRUE(count_drops_to(descriptors, "/proc/self/fd"));
 }
 
 } // namespace

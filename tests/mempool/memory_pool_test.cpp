@@ -98,8 +98,8 @@ TEST(memory_pool, serves_no_block_that_the_system_has_no_memory_for) {
         slip_pool slips(pool);
         rlimit before;
         getrlimit(resource, &before);
-        const rlimit nothing_more{1, before.rlim_max};
-        setrlimit(resource, &nothing_more);
+        const rlimit exhausted{1, before.rlim_max};
+        setrlimit(resource, &exhausted);
         void* small = pool.take(100);
         void* large = pool.take(10000);
         void* slip = slips.allocate();

@@ -64,7 +64,7 @@ TEST(process_heap, the_cpp_library_frees_what_a_plugin_allocated) {
 
 TEST(process_heap, a_plugin_starts_afresh_when_it_is_loaded_again) {
     std::string text;
-    for (int life = 0; life < 3; ++life) {
+    for (int round = 0; round < 3; ++round) {
         const loaded_plugin plugin;
         auto* count_calls = plugin.function<std::size_t()>("count_calls");
         EXPECT_EQ(count_calls(), 1);

@@ -23,6 +23,6 @@ private:
 
     scratch_folder files_;
     scratch_folder own_; // its configuration and temporary files
-    framework::plain_place place_;
+    framework::reserved_port place_;
     running_program program_;
 };

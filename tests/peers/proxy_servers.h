@@ -26,7 +26,7 @@ protected:
 
 private:
     scratch_folder folder_;
-    framework::plain_place place_;
+    framework::reserved_port place_;
     std::optional<running_program> program_;
 };
 

@@ -23,11 +23,11 @@ struct listener {
 };
 
 // A place where nobody listens, and nobody else can as long as this lives.
-struct closed_door {
+struct closed_port {
     platform::unique_handle socket = platform::create_tcp_socket();
     platform::endpoint place;
 
-    closed_door() {
+    closed_port() {
         EXPECT_TRUE(platform::bind(socket.get(), any_port));
         place = platform::local_endpoint(socket.get()).value();
     }
@@ -52,9 +52,9 @@ struct connection {
     platform::unique_handle far;
 
     connection() {
-        const listener door;
-        near = connect_to(door.place);
-        auto accepted = platform::accept(door.socket.get());
+        const listener server;
+        near = connect_to(server.place);
+        auto accepted = platform::accept(server.socket.get());
         EXPECT_TRUE(accepted);
         if (accepted) far = std::move(accepted->socket);
     }

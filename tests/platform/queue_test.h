@@ -5,13 +5,13 @@
 
 #include <gtest/gtest.h>
 
-constexpr std::uint32_t patience = 20000; // milliseconds; only a test that fails waits so long
+constexpr std::uint32_t timeout_ms = 20000; // milliseconds; only a test that fails waits so long
 
 class queue_test : public testing::Test {
 protected:
     // The next request to come back, which must be this one.
     void expect(platform::io_request& request, std::uint32_t error, std::uint32_t bytes) {
-        ASSERT_EQ(queue.take(patience), &request);
+        ASSERT_EQ(queue.take(timeout_ms), &request);
         EXPECT_EQ(request.error, error);
         EXPECT_EQ(request.bytes, bytes);
     }

@@ -18,7 +18,7 @@ import wire
 from wire import COMPRESSED, ENCIPHERED, Reader, Result, text
 
 CHUNK = 4 << 20
-PATIENCE = 240  # seconds until a silent peer counts as broken, also on a busy machine
+TIMEOUT = 240  # seconds until a silent peer counts as broken, also on a busy machine
 
 
 class RunningService:
@@ -68,7 +68,7 @@ class RunningService:
             return log.read()
 
     def request(self, method, target, body=None, headers={}):
-        connection = http.client.HTTPConnection("127.0.0.1", self.port, timeout=PATIENCE)
+        connection = http.client.HTTPConnection("127.0.0.1", self.port, timeout=TIMEOUT)
         try:
             connection.request(method, target, body, headers)
             answer = connection.getresponse()
@@ -114,7 +114,7 @@ class Client:
         """Connects; call it again after the service has closed the connection."""
         if self._connection:
             self.close()
-        self._connection = http.client.HTTPConnection("127.0.0.1", self.service.port, timeout=PATIENCE)
+        self._connection = http.client.HTTPConnection("127.0.0.1", self.service.port, timeout=TIMEOUT)
 
     def close(self):
         self._connection.close()
@@ -263,7 +263,7 @@ class Client:
         target = b"%s?gcid=%s&fn=%s&userid=%d&sessionid=%s%s" % (
             urllib.parse.urlsplit(self.url).path.encode(), identity.hex().encode(), name, self.user_id,
             self.session.hex().encode(), more.encode())
-        with socket.create_connection(("127.0.0.1", self.service.port), PATIENCE) as connection:
+        with socket.create_connection(("127.0.0.1", self.service.port), TIMEOUT) as connection:
             connection.sendall(b"GET " + target + b" HTTP/1.1\r\nHost: 127.0.0.1\r\n"
                                + (b"Range: bytes=%s\r\n" % wanted.encode() if wanted else b"") + b"\r\n")
             answer = http.client.HTTPResponse(connection)
@@ -278,7 +278,7 @@ class NoticeLink:
         self._client = client
         self._socket = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
         self._socket.bind(("127.0.0.1", 0))
-        self._socket.settimeout(PATIENCE)
+        self._socket.settimeout(TIMEOUT)
 
     def close(self):
         self._socket.close()

@@ -9,7 +9,7 @@ import threading
 import unittest
 
 import wire
-from client import CHUNK, PATIENCE, Client, NoticeLink, RunningService, content_id
+from client import CHUNK, TIMEOUT, Client, NoticeLink, RunningService, content_id
 from database import Database
 from wire import COMPRESSED, ENCIPHERED, Result, text
 
@@ -94,7 +94,7 @@ class LogIn(ServiceTest):
 
     def test_bare_commands(self):
         anna = self.user()
-        with socket.create_connection(("127.0.0.1", self.service.port), PATIENCE) as connection:
+        with socket.create_connection(("127.0.0.1", self.service.port), TIMEOUT) as connection:
             stream = connection.makefile("rb")
             for _ in range(2):
                 connection.sendall(anna.packet(5, text(anna.session) + bytes(4)))

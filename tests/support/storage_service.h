@@ -12,7 +12,7 @@ public:
 
     std::uint16_t port() const { return port_; }
     std::uint16_t udp_port() const { return udp_port_; }
-    std::string complaints() const; // what clients sent wrongly
+    std::string protocol_errors() const; // what clients sent wrongly
 
 private:
     scratch_folder folder_;

@@ -31,10 +31,10 @@ void expect_at_most(std::size_t count, const char* folder) {
 std::size_t half_open() {
     return std::ranges::count_if(std::filesystem::directory_iterator("/proc/self/fd"), [](const auto& entry) {
         const int descriptor = std::stoi(entry.path().filename());
-        tcp_info about{};
-        socklen_t length = sizeof about;
-        ::getsockopt(descriptor, IPPROTO_TCP, TCP_INFO, &about, &length);
-        return about.tcpi_state == TCP_SYN_SENT;
+        tcp_info info{};
+        socklen_t length = sizeof info;
+        ::getsockopt(descriptor, IPPROTO_TCP, TCP_INFO, &info, &length);
+        return info.tcpi_state == TCP_SYN_SENT;
     });
 }
 
@@ -44,7 +44,8 @@ public:
     silent_listener() {
         const sockaddr_in place{
             .sin_family = AF_INET, .sin_port = htons(port()), .sin_addr = {htonl(INADDR_LOOPBACK)}};
-        EXPECT_EQ(::connect(only_guest_.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
+        EXPECT_EQ(::connect(backlog_filler_.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place),
+                  0);
         pollfd arrived{.fd = listener_.get(), .events = POLLIN, .revents = 0};
         EXPECT_EQ(::poll(&arrived, 1, -1), 1);
     }
@@ -53,7 +54,7 @@ public:
 
 private:
     plain_listener listener_{"127.0.0.1", 0, 0};
-    plain_socket only_guest_{::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    plain_socket backlog_filler_{::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
 };
 
 // A client's socket with the operation of its connect.
@@ -99,14 +100,14 @@ TEST_F(connects, have_limits_that_leave_something_to_others) {
 
 TEST_F(connects, wait_for_a_slot_and_start_by_priority) {
     const silent_listener nobody;
-    const plain_listener somebody;
+    const plain_listener server;
     started.frame->SetMaxSynCount(1);
     connecting silent(started), late(started), wanted(started), last(started);
     started.run([&] {
         silent.start("127.0.0.1", nobody.port());
-        late.start("127.0.0.1", somebody.port());
-        wanted.start("127.0.0.1.", somebody.port(), 100); // a trailing dot is ignored
-        last.start("127.0.0.1", somebody.port());
+        late.start("127.0.0.1", server.port());
+        wanted.start("127.0.0.1.", server.port(), 100); // a trailing dot is ignored
+        last.start("127.0.0.1", server.port());
     });
     EXPECT_EQ(half_open(), 1u);
     EXPECT_EQ(ask(&IAsynFrame::GetSynCount), 4u);
@@ -123,10 +124,10 @@ TEST_F(connects, wait_for_a_slot_and_start_by_priority) {
         last.socket->GetLocalAddress(&address, &ports[2]);
     });
     for (const std::uint16_t port : ports) { // in order of arrival
-        sockaddr_in guest;
-        socklen_t length = sizeof guest;
-        const plain_socket accepted(::accept(somebody.get(), reinterpret_cast<sockaddr*>(&guest), &length));
-        EXPECT_EQ(ntohs(guest.sin_port), port);
+        sockaddr_in peer;
+        socklen_t length = sizeof peer;
+        const plain_socket accepted(::accept(server.get(), reinterpret_cast<sockaddr*>(&peer), &length));
+        EXPECT_EQ(ntohs(peer.sin_port), port);
     }
     EXPECT_EQ(ask(&IAsynFrame::GetSynCount), 0u);
     EXPECT_EQ(ask(&IAsynFrame::GetConnectionCount), 3u);

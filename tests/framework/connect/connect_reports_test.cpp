@@ -55,11 +55,11 @@ struct listener final : platform::com_object<IConnectManagerEvents> {
     HRESULT note(const Parts&... parts) {
         std::ostringstream text;
         ((text << parts << ' '), ...);
-        heard.push_back(text.str());
+        lines.push_back(text.str());
         return S_OK;
     }
 
-    std::vector<std::string> heard;
+    std::vector<std::string> lines;
     IAsynIoOperation* ended = nullptr;
 };
 
@@ -89,7 +89,7 @@ TEST(connect_reports, report_every_step_and_keep_the_averages) {
         frame.run([&] { socket->Close(); });
         release_resolver(frame.engine.io_manager);
     }
-    EXPECT_THAT(log->heard, ElementsAre("request two.test 7 ", "resolved 0 2 127.1.0.2 ",
+    EXPECT_THAT(log->lines, ElementsAre("request two.test 7 ", "resolved 0 2 127.1.0.2 ",
                                         "attempt 10061 127.1.0.1 ", "attempt 0 127.1.0.2 ", "complete 0 "));
     const std::int64_t once = statistics->values["connect_manager_once/connect_time_average"];
     EXPECT_EQ(statistics->values["connect_manager/connect_time_average"], (1000 + once) / 2);

@@ -20,12 +20,12 @@ protected:
 
     void on_event(platform::handle event) override {
         EXPECT_TRUE(frame.engine.io_manager.in_frame_thread());
-        heard.push_back(event);
-        told.release();
+        received.push_back(event);
+        notified.release();
     }
 
-    std::vector<platform::handle> heard;
-    std::counting_semaphore<> told{0};
+    std::vector<platform::handle> received;
+    std::counting_semaphore<> notified{0};
     frame_thread frame;
     std::optional<wait_objects_thread_manager> waiting{std::in_place, frame.engine.io_manager,
                                                        static_cast<i_wait_objects_thread_notify&>(*this)};
@@ -38,11 +38,11 @@ TEST_F(wait_objects, may_be_more_than_one_thread_can_wait_for) {
         for (const auto& event : events) EXPECT_TRUE(waiting->add(event.get(), 0));
     });
     for (const auto& event : events) set_event(event.get());
-    for (std::size_t i = 0; i < events.size(); ++i) told.acquire();
+    for (std::size_t i = 0; i < events.size(); ++i) notified.acquire();
     run([&] {
         std::vector<platform::handle> all;
         for (const auto& event : events) all.push_back(event.get());
-        EXPECT_THAT(heard, testing::UnorderedElementsAreArray(all));
+        EXPECT_THAT(received, testing::UnorderedElementsAreArray(all));
     });
 }
 
@@ -55,9 +55,9 @@ TEST_F(wait_objects, notify_once_while_the_frame_thread_is_busy) {
             std::this_thread::yield();
         }
     });
-    told.acquire();
+    notified.acquire();
     run([&] { waiting->remove(often.get()); });
-    EXPECT_LE(heard.size(), 2u); // and once more if it was set again meanwhile
+    EXPECT_LE(received.size(), 2u); // and once more if it was set again meanwhile
 }
 
 TEST_F(wait_objects, do_not_notify_after_their_removal) {
@@ -69,7 +69,7 @@ TEST_F(wait_objects, do_not_notify_after_their_removal) {
             if (i % 2) std::this_thread::yield();
             waiting->remove(event.get());
         });
-    run([&] { EXPECT_THAT(heard, testing::IsEmpty()); });
+    run([&] { EXPECT_THAT(received, testing::IsEmpty()); });
 }
 
 } // namespace

@@ -94,13 +94,13 @@ TEST_F(datagrams, carry_a_ping) {
     ping->SetPeerAddress(loopback, 0);
     EXPECT_EQ(ping.run([&](auto* it) { return socket->Write(it); }), (outcome{0, sizeof message}));
     // Every ICMP message of this machine arrives, ours first.
-    request heard(started, 1500);
-    const auto* const ip = reinterpret_cast<const iphdr*>(heard.data());
+    request reply(started, 1500);
+    const auto* const ip = reinterpret_cast<const iphdr*>(reply.data());
     std::vector<int> times_to_live;
     do {
-        ASSERT_EQ(heard.run([&](auto* it) { return socket->Read(it); }).error, 0);
+        ASSERT_EQ(reply.run([&](auto* it) { return socket->Read(it); }).error, 0);
         times_to_live.push_back(ip->ttl);
-    } while (heard.data()[sizeof *ip] != ICMP_ECHOREPLY);
+    } while (reply.data()[sizeof *ip] != ICMP_ECHOREPLY);
     EXPECT_THAT(times_to_live, testing::Contains(5));
 }
 

@@ -108,7 +108,7 @@ TEST_F(operations, keep_a_window_inside_their_buffer) {
 TEST_F(operations, deliver_to_their_layers_first) {
     struct layer final : platform::com_object<CAsynIoOperationLayer> {
         void OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) override {
-            heard.push_back(record.context[0]);
+            completed.push_back(record.context[0]);
             if (record.context[0] == 2) { // starts another inner request
                 operation.push_layer(this, {3});
                 operation.take_record().post();
@@ -117,7 +117,7 @@ TEST_F(operations, deliver_to_their_layers_first) {
             }
         }
 
-        std::vector<std::uint32_t> heard;
+        std::vector<std::uint32_t> completed;
     };
     const auto operation = create();
     operation->SetOpParam(0);
@@ -130,7 +130,7 @@ TEST_F(operations, deliver_to_their_layers_first) {
     });
     settle();
     settle(); // the second request, too
-    EXPECT_THAT(layers->heard, ElementsAre(2, 3, 1));
+    EXPECT_THAT(layers->completed, ElementsAre(2, 3, 1));
     EXPECT_EQ(completed.size(), 1u);
     layers->AddRef();
     EXPECT_EQ(layers->Release(), 1u);

@@ -28,7 +28,7 @@ protected:
 struct behaviour {
     const char* script;
     outcome read;
-    std::int32_t patience = -1;
+    std::int32_t timeout_ms = -1;
 
     friend void PrintTo(const behaviour& it, std::ostream* out) { *out << it.script; }
 };
@@ -40,7 +40,7 @@ TEST_P(socat, is_read_as_it_behaves) {
                             std::string(GetParam().script) + "' 2>&1");
     const std::string line = program.find_line("listening"); // "... on AF=2 127.0.0.1:12345"
     connect_to(static_cast<std::uint16_t>(std::stoi(line.substr(line.rfind(':') + 1))));
-    started.run([&] { socket->SetSocketParam(GetParam().patience); });
+    started.run([&] { socket->SetSocketParam(GetParam().timeout_ms); });
     request ten(started, 10);
     EXPECT_EQ(ten.run([&](auto* it) { return socket->ReadComplete(it); }), GetParam().read);
 }

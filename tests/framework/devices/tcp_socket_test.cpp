@@ -99,9 +99,9 @@ TEST_F(tcp_socket, refuses_what_its_state_does_not_allow) {
 }
 
 TEST_F(tcp_socket, connects_again_after_close) {
-    const plain_place deserted;
+    const reserved_port closed;
     request operation(started, 10);
-    EXPECT_EQ(start_connect(operation, deserted.port()), S_OK);
+    EXPECT_EQ(start_connect(operation, closed.port()), S_OK);
     EXPECT_EQ(operation.wait(), (outcome{platform::socket_connection_refused, 0}));
     EXPECT_EQ(start_connect(operation, listener.port()), E_UNEXPECTED);
     EXPECT_EQ(operation.run(read), (outcome{platform::socket_not_connected, 0}));

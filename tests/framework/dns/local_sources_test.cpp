@@ -13,7 +13,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-void let_pass(std::uint32_t milliseconds) {
+void advance_clock(std::uint32_t milliseconds) {
     platform::set_tick64(platform::tick64() + milliseconds);
 }
 
@@ -43,13 +43,13 @@ TEST(hosts_file, ends_at_a_lone_carriage_return) {
 TEST(dns_local_repository, keeps_addresses_for_their_ttl) {
     dns_local_repository repository;
     const rrecord brief{.ttl = 100, .address = "1.1.1.1"}, lasting{.ttl = 5000000, .address = "2.2.2.2"};
-    const rrecord not_to_be_kept{.ttl = 0, .address = "3.3.3.3"};
-    repository.store("a.bc", std::vector{brief, not_to_be_kept, lasting});
-    repository.store("a.bc", std::vector{not_to_be_kept});
+    const rrecord uncacheable{.ttl = 0, .address = "3.3.3.3"};
+    repository.store("a.bc", std::vector{brief, uncacheable, lasting});
+    repository.store("a.bc", std::vector{uncacheable});
     repository.store("d.ef", std::vector{brief});
     EXPECT_THAT(repository.lookup("a.bc"), ElementsAre("1.1.1.1", "2.2.2.2"));
     EXPECT_THAT(repository.lookup("d.ef"), ElementsAre("1.1.1.1"));
-    let_pass(100'000);
+    advance_clock(100'000);
     EXPECT_THAT(repository.lookup("a.bc"), ElementsAre("2.2.2.2"));
     EXPECT_THAT(repository.lookup("d.ef"), IsEmpty());
 }
@@ -97,7 +97,7 @@ TEST_F(host_db_test, remembers_failures_only_when_configured_to) {
     remembering.apply("d.ef", dns_result::resolved, addresses);
     EXPECT_TRUE(remembering.recently_failed("a.bc"));
     EXPECT_FALSE(remembering.recently_failed("d.ef"));
-    let_pass(20'000);
+    advance_clock(20'000);
     EXPECT_FALSE(remembering.recently_failed("a.bc"));
 }
 

@@ -65,7 +65,7 @@ protected:
         return sent;
     }
 
-    void work_to_the_end() {
+    void run_until_done() {
         while (list.work())
             ASSERT_EQ(platform::wait(list.work_event(), 10000), platform::wait_status::signalled);
     }
@@ -150,7 +150,7 @@ TEST_F(request_list_test, uses_the_system_resolver_when_no_server_can_be_asked) 
     EXPECT_THAT(sent, IsEmpty());
     network_is_down = true;
     submit(offline);
-    work_to_the_end();
+    run_until_done();
     EXPECT_THAT(machine.addresses(), ElementsAre("10.0.0.7", "10.0.0.8"));
     EXPECT_THAT(long_label.addresses(), ElementsAre("10.0.0.7", "10.0.0.8"));
     EXPECT_THAT(offline.addresses(), ElementsAre("10.0.0.7", "10.0.0.8"));
@@ -160,7 +160,7 @@ TEST_F(request_list_test, gives_up_after_six_tries) {
     system_answers({});
     lookup machine("workstation");
     list.submit(machine);
-    work_to_the_end();
+    run_until_done();
     EXPECT_EQ(machine.result(), dns_result::failed);
     EXPECT_EQ(*asked_system, 6);
 }

@@ -6,7 +6,7 @@ namespace {
 using platform::make_object;
 
 TEST(lifecycle, notifies_start_and_stop_on_the_frame_thread) {
-    struct life : platform::com_object<IAsynFrameEvents> {
+    struct event_log : platform::com_object<IAsynFrameEvents> {
         HRESULT OnFrameStart() override { return events.push_back(frame->IsInAsynFrameThread()), S_OK; }
         HRESULT OnFrameStop() override { return events.push_back(frame->IsInAsynFrameThread()), S_OK; }
 
@@ -14,20 +14,20 @@ TEST(lifecycle, notifies_start_and_stop_on_the_frame_thread) {
         std::vector<HRESULT> events;
     };
     const auto plugin = make_frame();
-    const auto heard = make_object<life>();
-    heard->frame = plugin.as<IAsynFrame>();
-    EXPECT_EQ(heard->frame->AdviseFrameEvents(heard.get()), S_OK);
-    EXPECT_EQ(heard->frame->AdviseFrameEvents(heard.get()), E_UNEXPECTED);
+    const auto log = make_object<event_log>();
+    log->frame = plugin.as<IAsynFrame>();
+    EXPECT_EQ(log->frame->AdviseFrameEvents(log.get()), S_OK);
+    EXPECT_EQ(log->frame->AdviseFrameEvents(log.get()), E_UNEXPECTED);
 
     EXPECT_EQ(plugin->Uninit(), E_UNEXPECTED);
     EXPECT_EQ(plugin->Init(false, nullptr, nullptr, 0), S_OK);
     EXPECT_EQ(plugin->Init(false, nullptr, nullptr, 0), E_UNEXPECTED);
-    EXPECT_EQ(heard->frame->IsInAsynFrameThread(), S_FALSE);
+    EXPECT_EQ(log->frame->IsInAsynFrameThread(), S_FALSE);
     EXPECT_EQ(plugin->Uninit(), S_OK);
-    EXPECT_THAT(heard->events, testing::ElementsAre(S_OK, S_OK));
+    EXPECT_THAT(log->events, testing::ElementsAre(S_OK, S_OK));
 
-    EXPECT_EQ(heard->frame->UnadviseFrameEvents(heard.get()), S_OK);
-    heard->frame = nullptr;
+    EXPECT_EQ(log->frame->UnadviseFrameEvents(log.get()), S_OK);
+    log->frame = nullptr;
 }
 
 TEST(lifecycle, starts_again_and_again) {

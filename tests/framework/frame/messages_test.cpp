@@ -12,11 +12,11 @@ using testing::ElementsAre;
 // Records what its sink receives: the number of a message, negative when it was cancelled.
 struct recorder {
     recorder() {
-        sink->on_message = [this](auto, std::intptr_t number, auto) { heard.push_back(number); };
-        sink->on_canceled = [this](auto, std::intptr_t number, auto) { heard.push_back(-number); };
+        sink->on_message = [this](auto, std::intptr_t number, auto) { received.push_back(number); };
+        sink->on_canceled = [this](auto, std::intptr_t number, auto) { received.push_back(-number); };
     }
 
-    std::vector<std::intptr_t> heard;
+    std::vector<std::intptr_t> received;
     com_ptr<message_sink> sink = make_object<message_sink>();
 };
 
@@ -34,7 +34,7 @@ TEST(frame_messages, arrive_in_order_and_behind_what_is_sent_on_the_frame_thread
         EXPECT_EQ(frame.SendMessage(notes.sink.get(), 0, 3, 0), S_OK);
     });
     EXPECT_EQ(frame.SendMessage(notes.sink.get(), 0, 4, 0), S_OK);
-    EXPECT_THAT(notes.heard, ElementsAre(3, 1, 2, 4));
+    EXPECT_THAT(notes.received, ElementsAre(3, 1, 2, 4));
     EXPECT_EQ(frame.UnregisterMessageSink(notes.sink.get()), S_OK);
     EXPECT_EQ(frame.UnregisterMessageSink(notes.sink.get()), E_UNEXPECTED);
 }
@@ -56,7 +56,7 @@ TEST(frame_messages, are_cancelled_in_order_and_never_delivered_after_that) {
         EXPECT_EQ(frame.RegisterMessageSink(notes.sink.get()), S_OK);
     });
     started.run([] {});
-    EXPECT_THAT(notes.heard, ElementsAre(-1, -2, -3, 4, -5));
+    EXPECT_THAT(notes.received, ElementsAre(-1, -2, -3, 4, -5));
     EXPECT_EQ(frame.UnregisterMessageSink(notes.sink.get()), S_OK);
     EXPECT_EQ(frame.CancelMessages(notes.sink.get()), E_UNEXPECTED);
 }
@@ -89,7 +89,7 @@ TEST(frame_messages, are_not_sent_to_a_loop_that_has_ended) {
         EXPECT_EQ(frame.PostMessage(notes.sink.get(), 0, 3, 0), S_OK); // until its sink is unregistered
         EXPECT_EQ(frame.UnregisterMessageSink(notes.sink.get()), S_OK);
     });
-    EXPECT_THAT(notes.heard, ElementsAre(2, -3));
+    EXPECT_THAT(notes.received, ElementsAre(2, -3));
 }
 
 TEST(frame_messages, end_once_each_while_the_frame_stops) {

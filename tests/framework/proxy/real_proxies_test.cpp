@@ -94,7 +94,7 @@ TEST_F(real_proxies, dante_connects_by_address_and_by_name) {
         ASSERT_EQ(connect(dante, host, target.port()), 0) << dante.log();
         expect_data_to_pass_both_ways(target.accept());
     }
-    EXPECT_EQ(connect(dante, "127.0.0.1", plain_place().port()), layer_proxy_refused);
+    EXPECT_EQ(connect(dante, "127.0.0.1", reserved_port().port()), layer_proxy_refused);
     EXPECT_EQ(verify(proxy_record(SOCKS5_PROXY, dante.port())), proxy_works);
 }
 

@@ -102,7 +102,7 @@ TEST_F(socks_tcp_socket, reports_a_proxy_that_is_missing_or_hangs_up) {
     proxy.serve({connect_with_login[0], connect_with_login[1], {connect_with_login[2].expected, "\5\0\0"s}});
     EXPECT_EQ(only_result(), platform::socket_shut_down);
 
-    const plain_place nobody;
+    const reserved_port nobody;
     socket = make_socks_socket(started, proxy_at(nobody.port()));
     ASSERT_EQ(connect(), S_OK);
     EXPECT_EQ(only_result(), platform::socket_connection_refused);

@@ -99,7 +99,7 @@ TEST_F(verify_proxy, only_connects_to_a_proxy_of_any_other_type) {
 }
 
 TEST_F(verify_proxy, finds_that_nobody_listens) {
-    const plain_place nobody;
+    const reserved_port nobody;
     for (const auto type : {SOCKS5_PROXY, HTTP_PROXY, FTP_PROXY})
         EXPECT_EQ(verify(proxy_record(type, nobody.port())).get(), proxy_unreachable);
 }

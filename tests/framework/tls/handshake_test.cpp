@@ -145,7 +145,7 @@ TEST_F(tls_handshake, has_no_client_certificate_to_give) {
 // A caller retries after a broken connection, but not after a server that it has refused.
 TEST_F(tls_handshake, tells_a_broken_connection_from_a_server_without_tls) {
     started_frame started(trusting());
-    EXPECT_EQ(tls_client(started).connect(plain_place().port()),
+    EXPECT_EQ(tls_client(started).connect(reserved_port().port()),
               (outcome{platform::socket_connection_refused, 0}));
     const plain_listener listener;
     for (const auto& [answer, expected] : {std::pair{""sv, stream_ended},

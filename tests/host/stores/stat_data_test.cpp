@@ -1,7 +1,7 @@
 #include "host/stores/stat_data.h"
 
 #include "host/stores/stat_data_file.h"
-#include "support/plain_rights.h"
+#include "support/enforced_permissions.h"
 #include "support/scratch_folder.h"
 #include "support/small_volume.h"
 
@@ -107,12 +107,12 @@ TEST_F(statistics, survive_a_full_disk) {
     store.set_int("a", "k", 1);
     EXPECT_TRUE(store.save());
 
-    const std::filesystem::path glutton = volume.native() / "glutton";
-    std::ofstream(glutton) << std::string(small_volume::size, 'x');
+    const std::filesystem::path filler = volume.native() / "glutton";
+    std::ofstream(filler) << std::string(small_volume::size, 'x');
     store.set_int("a", "k", 2);
     EXPECT_FALSE(store.save());
     EXPECT_EQ(stat_data(path, settings).find_int("a", "k"), 1);
-    std::filesystem::remove(glutton);
+    std::filesystem::remove(filler);
     EXPECT_TRUE(store.save());
     EXPECT_EQ(stat_data(path, settings).find_int("a", "k"), 2);
 }
@@ -121,7 +121,7 @@ TEST_F(statistics, keep_a_file_that_they_cannot_read) {
     folder.write("norvek.dat", "content");
     std::filesystem::permissions(file, std::filesystem::perms::none);
     {
-        const plain_rights unprivileged;
+        const enforced_permissions unprivileged;
         stat_data store = open();
         EXPECT_TRUE(store.save());
         EXPECT_EQ(std::filesystem::file_size(file), 7); // nothing was changed yet

@@ -33,9 +33,9 @@ TEST(com_object, returns_its_interfaces_with_one_identity) {
     EXPECT_EQ(counter->Count(), S_FALSE);
     EXPECT_EQ(counter.as<IUnknown>(), speaker.as<IUnknown>());
 
-    void* stranger = &speaker;
-    EXPECT_EQ(speaker->QueryInterface(parrot_class, &stranger), E_NOINTERFACE);
-    EXPECT_EQ(stranger, nullptr);
+    void* unsupported = &speaker;
+    EXPECT_EQ(speaker->QueryInterface(parrot_class, &unsupported), E_NOINTERFACE);
+    EXPECT_EQ(unsupported, nullptr);
 }
 
 TEST(com_object, keeps_its_library_loaded_while_it_lives) {

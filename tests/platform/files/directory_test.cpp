@@ -2,7 +2,7 @@
 
 #include "platform/error.h"
 #include "platform/files/volume.h"
-#include "support/plain_rights.h"
+#include "support/enforced_permissions.h"
 #include "support/scratch_folder.h"
 #include "support/small_volume.h"
 
@@ -125,16 +125,16 @@ TEST(directory, is_deleted_without_following_links) {
 }
 
 TEST(directory, keeps_what_listings_leave_out_when_it_is_deleted) {
-    for (const std::string unseen : {"back\\slash", "bad\xFF", "name"}) {
+    for (const std::string unlisted : {"back\\slash", "bad\xFF", "name"}) {
         const scratch_folder scratch;
         for (const char* seen : {"tree/a/file", "tree/in/NAME", "tree/z/file"}) scratch.write(seen);
-        scratch.write("tree/in/" + unseen);
+        scratch.write("tree/in/" + unlisted);
         EXPECT_FALSE(delete_tree(scratch.path("tree")));
         EXPECT_EQ(last_error(), directory_not_empty);
         std::vector<std::string> left;
         for (const auto& entry : fs::recursive_directory_iterator(scratch.native()))
             left.push_back(entry.path().filename());
-        EXPECT_THAT(left, ElementsAre("tree", "in", unseen));
+        EXPECT_THAT(left, ElementsAre("tree", "in", unlisted));
     }
 }
 
@@ -207,7 +207,7 @@ TEST(directory, is_copied_whole_or_not_at_all) {
          },
          access_denied},
     };
-    const plain_rights rights;
+    const enforced_permissions rights;
     for (const auto& each : cases) {
         const scratch_folder scratch;
         scratch.write("a/a");

@@ -8,15 +8,15 @@
 #include <unistd.h>
 
 // What a network file system does: it knows no flags, and others are faster.
-static std::string made_by_others;
+static std::string raced_path;
 
-static void let_others_make_it() {
-    if (!made_by_others.empty()) std::ofstream(made_by_others) << "others";
+static void create_raced_path() {
+    if (!raced_path.empty()) std::ofstream(raced_path) << "others";
 }
 
 extern "C" [[gnu::visibility("default")]] int renameat2(int from_folder, const char* from, int to_folder,
                                                         const char* to, unsigned flags) noexcept {
-    if (made_by_others.empty())
+    if (raced_path.empty())
         return static_cast<int>(syscall(SYS_renameat2, from_folder, from, to_folder, to, flags));
     errno = EINVAL;
     return -1;
@@ -24,13 +24,13 @@ extern "C" [[gnu::visibility("default")]] int renameat2(int from_folder, const c
 
 extern "C" [[gnu::visibility("default")]] int renameat(int from_folder, const char* from, int to_folder,
                                                        const char* to) noexcept {
-    let_others_make_it();
+    create_raced_path();
     return static_cast<int>(syscall(SYS_renameat2, from_folder, from, to_folder, to, 0));
 }
 
 extern "C" [[gnu::visibility("default")]] int linkat(int from_folder, const char* from, int to_folder,
                                                      const char* to, int flags) noexcept {
-    let_others_make_it();
+    create_raced_path();
     return static_cast<int>(syscall(SYS_linkat, from_folder, from, to_folder, to, flags));
 }
 
@@ -100,16 +100,16 @@ TEST(file_move, never_loses_a_file_that_is_already_there) {
 TEST(file_move, replaces_nothing_where_rename_flags_are_unsupported) {
     const scratch_folder folder;
     folder.write("a.txt", "a");
-    made_by_others = folder.native() / "b.txt";
+    raced_path = folder.native() / "b.txt";
     EXPECT_FALSE(move_file(folder.path("a.txt"), folder.path("b.txt")));
     EXPECT_EQ(last_error(), already_exists);
-    EXPECT_EQ(content_on_disk(made_by_others), "others");
+    EXPECT_EQ(content_on_disk(raced_path), "others");
     EXPECT_TRUE(move_file(folder.path("a.txt"), folder.path("b.txt"), if_exists::replace));
-    EXPECT_EQ(content_on_disk(made_by_others), "a");
-    made_by_others = folder.native() / "elsewhere";
+    EXPECT_EQ(content_on_disk(raced_path), "a");
+    raced_path = folder.native() / "elsewhere";
     EXPECT_TRUE(move_file(folder.path("b.txt"), folder.path("c.txt")));
     EXPECT_THAT(names_on_disk(folder.native()), testing::UnorderedElementsAre("c.txt", "elsewhere"));
-    made_by_others.clear();
+    raced_path.clear();
 }
 
 class file_copy : public testing::Test {

@@ -91,14 +91,14 @@ TEST(file_sharing, leaves_a_file_alone_that_it_may_not_open) {
     const scratch_folder folder;
     folder.write("a.txt", "old");
     const std::string path = folder.path("a.txt");
-    const open_options anew{access_write, share_all, create_always};
+    const open_options overwriting{access_write, share_all, create_always};
     {
         const unique_handle first = open_file(path, {access_read, share_read});
-        EXPECT_FALSE(open_file(path, anew));
+        EXPECT_FALSE(open_file(path, overwriting));
     }
     {
         const other_process first(path, {access_write, share_read});
-        EXPECT_FALSE(open_file(path, anew));
+        EXPECT_FALSE(open_file(path, overwriting));
     }
     EXPECT_EQ(get_file_info(path)->size, 3);
 }

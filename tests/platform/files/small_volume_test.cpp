@@ -41,11 +41,11 @@ TEST_P(small_volume_files, show_a_full_disk_when_they_grow) {
 
     // What was reserved can be written, whoever fills the disk meanwhile.
     ASSERT_TRUE(resize(file.get(), small_volume::size / 2));
-    const unique_handle glutton =
+    const unique_handle filler =
         open_file(volume.path("b.bin"), {.access = access_write, .disposition = create_new});
     const std::string megabyte(1 << 20, 'x');
     std::uint64_t filled = 0;
-    while (write_at(glutton.get(), filled, megabyte.data(), megabyte.size())) filled += megabyte.size();
+    while (write_at(filler.get(), filled, megabyte.data(), megabyte.size())) filled += megabyte.size();
     EXPECT_EQ(last_error(), disk_full);
     EXPECT_GT(filled, 0);
     for (std::uint64_t at = 0; at < small_volume::size / 2; at += megabyte.size())
@@ -139,10 +139,10 @@ TEST_P(small_volume_files, arrive_as_links_when_they_were_links) {
     elsewhere.write("file", "content");
     const std::pair<const char*, std::string> links[] = {
         {"to file", "file"}, {"to folder", elsewhere.native()}, {"to nothing", "nothing"}};
-    for (const auto& [link, leads_to] : links) {
-        fs::create_symlink(leads_to, elsewhere.native() / link);
+    for (const auto& [link, target] : links) {
+        fs::create_symlink(target, elsewhere.native() / link);
         EXPECT_TRUE(move_file(elsewhere.path(link), path, if_exists::replace)) << link << last_error();
-        EXPECT_EQ(fs::read_symlink(volume.native() / "a.bin"), leads_to);
+        EXPECT_EQ(fs::read_symlink(volume.native() / "a.bin"), target);
         EXPECT_FALSE(fs::is_symlink(elsewhere.native() / link)) << link;
     }
     fs::create_symlink("file", elsewhere.native() / "another");

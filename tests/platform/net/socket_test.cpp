@@ -15,7 +15,7 @@ using namespace platform;
 
 // How the connect that is under way ends.
 std::uint32_t outcome(const unique_handle& socket, const unique_handle& event) {
-    EXPECT_EQ(wait(event.get(), patience), wait_status::signalled);
+    EXPECT_EQ(wait(event.get(), timeout_ms), wait_status::signalled);
     const auto report = read_activities(socket.get());
     EXPECT_EQ(report->activities, unsigned{socket_connected});
     return report->error;
@@ -27,8 +27,8 @@ std::uint32_t connect_and_wait(const unique_handle& socket, const unique_handle&
 }
 
 TEST(socket, tries_one_address_after_the_other) {
-    const loopback::listener door;
-    const loopback::closed_door closed;
+    const loopback::listener server;
+    const loopback::closed_port closed;
     const unique_handle socket = create_tcp_socket();
     const unique_handle event = create_event(reset::automatic);
     for (int i = 0; i < 3; ++i) {
@@ -36,9 +36,9 @@ TEST(socket, tries_one_address_after_the_other) {
         EXPECT_EQ(connect_and_wait(socket, event, closed.place), socket_connection_refused);
     }
     ASSERT_TRUE(bind_event(socket.get(), event.get(), socket_connected));
-    EXPECT_EQ(connect_and_wait(socket, event, door.place), no_error);
-    EXPECT_EQ(peer_endpoint(socket.get()), door.place);
-    EXPECT_FALSE(connect(socket.get(), door.place));
+    EXPECT_EQ(connect_and_wait(socket, event, server.place), no_error);
+    EXPECT_EQ(peer_endpoint(socket.get()), server.place);
+    EXPECT_FALSE(connect(socket.get(), server.place));
     EXPECT_EQ(last_error(), socket_already_connected);
 }
 
@@ -51,8 +51,8 @@ TEST(socket, signals_nothing_before_it_connects) {
 
 TEST(socket, connects_many_at_a_time_each_with_its_event) {
     constexpr int count = 300;
-    const loopback::listener door(count);
-    const loopback::closed_door closed;
+    const loopback::listener server(count);
+    const loopback::closed_port closed;
     struct attempt {
         unique_handle socket = create_tcp_socket();
         unique_handle event = create_event(reset::automatic);
@@ -61,7 +61,7 @@ TEST(socket, connects_many_at_a_time_each_with_its_event) {
     for (int thread = 0; thread < 4; ++thread)
         threads.emplace_back([&] {
             std::vector<attempt> attempts(count / 4);
-            for (const endpoint to : {closed.place, door.place}) {
+            for (const endpoint to : {closed.place, server.place}) {
                 std::vector<std::size_t> in_flight;
                 for (std::size_t i = 0; i < attempts.size(); ++i) {
                     ASSERT_TRUE(
@@ -73,7 +73,7 @@ TEST(socket, connects_many_at_a_time_each_with_its_event) {
                     EXPECT_EQ(outcome(attempts[i].socket, attempts[i].event),
                               to == closed.place ? socket_connection_refused : no_error);
             }
-            for (const attempt& it : attempts) EXPECT_EQ(peer_endpoint(it.socket.get()), door.place);
+            for (const attempt& it : attempts) EXPECT_EQ(peer_endpoint(it.socket.get()), server.place);
         });
 }
 
@@ -107,16 +107,16 @@ TEST(socket, keeps_a_second_datagram_socket_out) {
 }
 
 TEST(socket, signals_a_waiting_connection) {
-    const loopback::listener door;
+    const loopback::listener server;
     const unique_handle event = create_event(reset::automatic);
-    ASSERT_TRUE(bind_event(door.socket.get(), event.get(), socket_incoming));
-    EXPECT_FALSE(accept(door.socket.get()));
+    ASSERT_TRUE(bind_event(server.socket.get(), event.get(), socket_incoming));
+    EXPECT_FALSE(accept(server.socket.get()));
     EXPECT_EQ(last_error(), socket_would_block);
-    const unique_handle clients[] = {loopback::connect_to(door.place), loopback::connect_to(door.place)};
+    const unique_handle clients[] = {loopback::connect_to(server.place), loopback::connect_to(server.place)};
     for (const unique_handle& client : clients) {
-        ASSERT_EQ(wait(event.get(), patience), wait_status::signalled);
-        EXPECT_EQ(read_activities(door.socket.get())->activities, unsigned{socket_incoming});
-        const auto accepted = accept(door.socket.get());
+        ASSERT_EQ(wait(event.get(), timeout_ms), wait_status::signalled);
+        EXPECT_EQ(read_activities(server.socket.get())->activities, unsigned{socket_incoming});
+        const auto accepted = accept(server.socket.get());
         ASSERT_TRUE(accepted);
         EXPECT_EQ(accepted->peer, local_endpoint(client.get()));
     }
@@ -126,7 +126,7 @@ TEST(socket, signals_datagrams_until_none_is_left) {
     const loopback::datagram_socket one, other;
     const unique_handle event = create_event(reset::manual);
     ASSERT_TRUE(bind_event(one.socket.get(), event.get(), socket_readable | socket_writable));
-    ASSERT_EQ(wait(event.get(), patience), wait_status::signalled);
+    ASSERT_EQ(wait(event.get(), timeout_ms), wait_status::signalled);
     EXPECT_EQ(read_activities(one.socket.get())->activities, unsigned{socket_writable});
     EXPECT_EQ(wait(event.get(), 0), wait_status::timed_out);
 
@@ -134,7 +134,7 @@ TEST(socket, signals_datagrams_until_none_is_left) {
     char letter;
     endpoint from;
     for (const char expected : {'a', 'b'}) {
-        ASSERT_EQ(wait(event.get(), patience), wait_status::signalled);
+        ASSERT_EQ(wait(event.get(), timeout_ms), wait_status::signalled);
         EXPECT_EQ(read_activities(one.socket.get())->activities, unsigned{socket_readable});
         EXPECT_EQ(receive_datagram(one.socket.get(), &letter, 1, from), 1u);
         EXPECT_EQ(letter, expected);
@@ -152,7 +152,7 @@ TEST(socket, signals_datagrams_until_none_is_left) {
 }
 
 TEST(socket, may_be_closed_while_its_event_is_due) {
-    const loopback::closed_door closed;
+    const loopback::closed_port closed;
     const unique_handle event = create_event(reset::automatic);
     for (int i = 0; i < 200; ++i) {
         const unique_handle socket = create_tcp_socket();
@@ -179,8 +179,8 @@ TEST(socket, sends_raw_messages_only_with_the_privilege) {
         EXPECT_TRUE(set_time_to_live(socket.get(), 3));
         ASSERT_TRUE(queue.receive_from(socket.get(), receiving, answer, sizeof answer));
         ASSERT_TRUE(queue.send_to(socket.get(), sending, ping, sizeof ping));
-        EXPECT_EQ(queue.take(patience), &sending);
-        EXPECT_EQ(queue.take(patience), &receiving);
+        EXPECT_EQ(queue.take(timeout_ms), &sending);
+        EXPECT_EQ(queue.take(timeout_ms), &receiving);
         EXPECT_EQ(receiving.peer.address, loopback::any_port.address);
         EXPECT_EQ(receiving.bytes, 28u); // with the header of the network
     });

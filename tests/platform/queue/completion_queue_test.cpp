@@ -47,7 +47,7 @@ TEST_F(completion_queue_test, keeps_the_order_of_each_of_many_threads) {
         });
     std::vector<int> next(threads, 0);
     for (int i = 0; i < threads * packets; ++i) {
-        auto* const packet = static_cast<numbered_request*>(queue.take(patience));
+        auto* const packet = static_cast<numbered_request*>(queue.take(timeout_ms));
         ASSERT_TRUE(packet);
         ASSERT_EQ(packet->number, next[packet->thread]++);
     }
@@ -68,7 +68,7 @@ TEST_F(completion_queue_test, serves_sockets_during_a_flood_of_packets) {
     std::size_t received = 0;
     int packets = 0;
     while (received < pairs.size() && packets < 1000) {
-        if (queue.take(patience) != &packet) {
+        if (queue.take(timeout_ms) != &packet) {
             ++received;
             continue;
         }
@@ -96,7 +96,7 @@ TEST_F(completion_queue_test, a_busy_socket_does_not_starve_others) {
     std::vector<char> sent(1000), received(sent.size());
     std::iota(sent.begin(), sent.end(), 0);
     std::vector<io_request> receiving(sent.size());
-    io_request sending, heard;
+    io_request sending, quiet_receive;
     char letter;
     // Both ways to ask for more than is served in a row: all at once, and one after the other.
     constexpr std::size_t at_once = 100;
@@ -106,21 +106,21 @@ TEST_F(completion_queue_test, a_busy_socket_does_not_starve_others) {
         ++started;
     };
     while (started < at_once) receive_next();
-    ASSERT_TRUE(queue.receive(quiet.near.get(), heard, &letter, 1));
+    ASSERT_TRUE(queue.receive(quiet.near.get(), quiet_receive, &letter, 1));
     ASSERT_TRUE(queue.send(busy.far.get(), sending, sent.data(), sent.size()));
     expect(sending, no_error, sent.size());
     ASSERT_TRUE(queue.send(quiet.far.get(), sending, "x", 1));
     while (returned < sent.size()) {
-        io_request* const request = queue.take(patience);
+        io_request* const request = queue.take(timeout_ms);
         if (request == &sending) continue;
-        if (request == &heard) {
+        if (request == &quiet_receive) {
             before_the_other = returned;
             continue;
         }
         ASSERT_EQ(request, &receiving[returned++]);
         if (started < sent.size()) receive_next();
     }
-    EXPECT_EQ(heard.bytes, 1);
+    EXPECT_EQ(quiet_receive.bytes, 1);
     EXPECT_LT(before_the_other, sent.size() / 2);
     EXPECT_EQ(sent, received);
 }
@@ -154,10 +154,10 @@ TEST_F(completion_queue_test, completes_a_send_when_all_is_sent) {
     for (std::size_t moved = 0; moved < received.size(); moved += receiving.bytes) {
         ASSERT_TRUE(
             queue.receive(pair.far.get(), receiving, received.data() + moved, received.size() - moved));
-        io_request* done = queue.take(patience);
+        io_request* done = queue.take(timeout_ms);
         if (done == &sending) {
             all_taken = true;
-            done = queue.take(patience);
+            done = queue.take(timeout_ms);
         }
         ASSERT_EQ(done, &receiving);
         ASSERT_EQ(receiving.error, no_error);
@@ -177,7 +177,7 @@ TEST_F(completion_queue_test, closing_ends_what_waits_and_frees_its_memory) {
     pair.near.reset();
     memory.reset();
     expect(receiving, operation_aborted, 0);
-    ASSERT_EQ(queue.take(patience), &sending);
+    ASSERT_EQ(queue.take(timeout_ms), &sending);
     EXPECT_EQ(sending.error, operation_aborted);
     EXPECT_FALSE(queue.receive(closed, receiving, much.data(), 1));
     EXPECT_EQ(last_error(), invalid_handle);
@@ -201,18 +201,18 @@ TEST_F(completion_queue_test, cancelling_ends_what_waits_and_the_socket_goes_on)
 }
 
 TEST_F(completion_queue_test, accepts_with_both_addresses) {
-    loopback::listener door;
+    loopback::listener server;
     std::vector<io_request> accepts(3);
-    for (io_request& accept : accepts) ASSERT_TRUE(queue.accept(door.socket.get(), accept));
+    for (io_request& accept : accepts) ASSERT_TRUE(queue.accept(server.socket.get(), accept));
     for (io_request& accept : accepts) {
-        const unique_handle client = loopback::connect_to(door.place);
+        const unique_handle client = loopback::connect_to(server.place);
         expect(accept, no_error, 0);
-        EXPECT_EQ(accept.accepted.local, door.place);
+        EXPECT_EQ(accept.accepted.local, server.place);
         EXPECT_EQ(accept.accepted.peer, local_endpoint(client.get()));
         EXPECT_EQ(peer_endpoint(accept.accepted.socket.get()), local_endpoint(client.get()));
     }
-    ASSERT_TRUE(queue.accept(door.socket.get(), accepts[0]));
-    door.socket.reset();
+    ASSERT_TRUE(queue.accept(server.socket.get(), accepts[0]));
+    server.socket.reset();
     expect(accepts[0], operation_aborted, 0);
     EXPECT_FALSE(accepts[0].accepted.socket);
 }
@@ -276,16 +276,16 @@ TEST_F(completion_queue_test, completes_each_request_once_while_sockets_are_clos
     std::vector<two_way> sockets(50);
     std::atomic<int> started = 0;
     std::atomic<bool> done = false;
-    std::map<io_request*, int> came_back;
+    std::map<io_request*, int> completed;
     int returned = 0;
-    std::thread taker([&] {
+    std::thread consumer([&] {
         while (!done || returned < started) {
             const bool all_started = done;
-            io_request* const request = queue.take(all_started ? patience : 10);
+            io_request* const request = queue.take(all_started ? timeout_ms : 10);
             if (!request && all_started) break; // one was lost
             if (!request) continue;
             ++returned;
-            ++came_back[request];
+            ++completed[request];
         }
     });
     std::vector<std::jthread> users;
@@ -303,10 +303,10 @@ TEST_F(completion_queue_test, completes_each_request_once_while_sockets_are_clos
         });
     users.clear();
     done = true;
-    taker.join();
+    consumer.join();
     EXPECT_EQ(started, 300);
     EXPECT_EQ(returned, 300);
-    for (const auto& [request, times] : came_back) EXPECT_EQ(times, 1);
+    for (const auto& [request, times] : completed) EXPECT_EQ(times, 1);
 }
 
 TEST_F(completion_queue_test, a_socket_outlives_its_queue) {

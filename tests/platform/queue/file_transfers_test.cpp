@@ -58,11 +58,11 @@ TEST_F(file_transfers_test, closing_or_cancelling_a_file_ends_each_transfer_once
             queue.cancel(file.get());
         else
             file.reset();
-        std::set<io_request*> came_back;
+        std::set<io_request*> completed;
         for (std::size_t i = 0; i < transfers.size(); ++i) {
-            io_request* const request = queue.take(patience);
+            io_request* const request = queue.take(timeout_ms);
             ASSERT_TRUE(request);
-            EXPECT_TRUE(came_back.insert(request).second);
+            EXPECT_TRUE(completed.insert(request).second);
             EXPECT_EQ(request->error ? 0 : content.size(), request->bytes);
             EXPECT_THAT(request->error, testing::AnyOf(no_error, operation_aborted));
         }
@@ -79,7 +79,7 @@ TEST_F(file_transfers_test, a_file_takes_writes_again_after_cancelling) {
         ASSERT_TRUE(queue.write(file.get(), first, 0, "a", 1));
         queue.cancel(file.get());
         ASSERT_TRUE(queue.write(file.get(), second, 1, "b", 1));
-        ASSERT_TRUE(queue.take(patience) && queue.take(patience));
+        ASSERT_TRUE(queue.take(timeout_ms) && queue.take(timeout_ms));
         EXPECT_EQ(second.error, no_error);
     }
 }

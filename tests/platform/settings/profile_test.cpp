@@ -1,7 +1,7 @@
 #include "platform/settings/profile.h"
 
 #include "platform/error.h"
-#include "support/plain_rights.h"
+#include "support/enforced_permissions.h"
 #include "support/scratch_folder.h"
 #include "support/small_volume.h"
 
@@ -166,7 +166,7 @@ TEST(read_only_profile, loses_nothing_between_writers_either) {
     std::vector<std::thread> writers;
     for (const char* const key : {"b", "c", "d", "e", "f", "g"})
         writers.emplace_back([&path, key] {
-            const plain_rights plain;
+            const enforced_permissions plain;
             for (int i = 0; i < 100; ++i) EXPECT_TRUE(write_profile(path, "a", key, std::to_string(i)));
         });
     for (std::thread& writer : writers) writer.join();

@@ -136,9 +136,9 @@ TEST(event, is_set_for_all_threads_at_once) {
 }
 
 // Never signalled; tells that somebody has begun to wait.
-class tripwire : public platform::waitable {
+class wait_detector : public platform::waitable {
 public:
-    explicit tripwire(std::atomic<bool>& touched) : touched_(touched) {}
+    explicit wait_detector(std::atomic<bool>& touched) : touched_(touched) {}
     int descriptor() const override { return -1; }
     bool is_signalled() const override {
         touched_ = true;
@@ -151,11 +151,13 @@ private:
 
 TEST(wait, goes_on_with_an_object_that_is_closed_meanwhile) {
     std::atomic<bool> waiting{false};
-    const unique_handle wire(platform::add_object(std::make_shared<tripwire>(waiting)));
+    const unique_handle detector(platform::add_object(std::make_shared<wait_detector>(waiting)));
     unique_handle event = create_event(reset::manual);
     const unique_handle end = create_event(reset::manual);
-    const unique_handle waiter = platform::start_thread(
-        [&, ids = std::array{event.get(), wire.get(), end.get()}] { EXPECT_EQ(wait_any(ids).index, 2u); });
+    const unique_handle waiter =
+        platform::start_thread([&, ids = std::array{event.get(), detector.get(), end.get()}] {
+            EXPECT_EQ(wait_any(ids).index, 2u);
+        });
     while (!waiting) std::this_thread::yield();
     event.reset();
     const unique_handle successor = create_event(reset::manual, true); // would get the descriptor's number
@@ -173,7 +175,7 @@ TEST(wait, waits_the_rest_after_an_interruption) {
     const unique_handle event = create_event(reset::manual);
     std::atomic<bool> done{false};
     const pthread_t waiter = pthread_self();
-    std::jthread disturber([&] {
+    std::jthread interrupter([&] {
         while (!done) {
             pthread_kill(waiter, SIGUSR1);
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
@@ -184,7 +186,7 @@ TEST(wait, waits_the_rest_after_an_interruption) {
     platform::sleep(30);
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(60));
     done = true;
-    disturber.join();
+    interrupter.join();
     sigaction(SIGUSR1, &before, nullptr);
 }
 

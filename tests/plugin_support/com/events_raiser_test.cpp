@@ -23,18 +23,18 @@ public:
 
 class listener : public com_object<IBell> {
 public:
-    explicit listener(std::function<void(std::int32_t)> hear) : hear_(std::move(hear)) {}
-    HRESULT OnRing(std::int32_t times) override { return hear_(times), E_FAIL; }
+    explicit listener(std::function<void(std::int32_t)> callback) : callback_(std::move(callback)) {}
+    HRESULT OnRing(std::int32_t times) override { return callback_(times), E_FAIL; }
 
 private:
-    std::function<void(std::int32_t)> hear_;
+    std::function<void(std::int32_t)> callback_;
 };
 
 TEST(events_raiser, keeps_each_sink_once_and_in_order) {
     tower bells;
-    std::vector<int> heard;
-    const auto first = make_object<listener>([&](int times) { heard.push_back(times); });
-    const auto second = make_object<listener>([&](int times) { heard.push_back(-times); });
+    std::vector<int> received;
+    const auto first = make_object<listener>([&](int times) { received.push_back(times); });
+    const auto second = make_object<listener>([&](int times) { received.push_back(-times); });
     EXPECT_EQ(bells.Advise(first.get()), S_OK);
     EXPECT_EQ(bells.Advise(second.get()), S_OK);
     EXPECT_EQ(bells.Advise(first.get()), E_UNEXPECTED);
@@ -42,26 +42,26 @@ TEST(events_raiser, keeps_each_sink_once_and_in_order) {
     EXPECT_EQ(bells.Unadvise(first.get()), S_OK);
     EXPECT_EQ(bells.Unadvise(first.get()), E_UNEXPECTED);
     bells.ring(4);
-    EXPECT_THAT(heard, ElementsAre(3, -3, -4));
+    EXPECT_THAT(received, ElementsAre(3, -3, -4));
 }
 
 // The second sink's only reference is the raiser's, and the first sink makes it give that up.
 TEST(events_raiser, allows_adding_and_removing_sinks_while_it_raises) {
     tower bells;
-    std::vector<int> heard;
+    std::vector<int> received;
     IBell* leaving = nullptr;
-    const auto late = make_object<listener>([&](int times) { heard.push_back(times * 100); });
+    const auto late = make_object<listener>([&](int times) { received.push_back(times * 100); });
     bells.Advise(make_object<listener>([&](int) {
                      bells.Unadvise(leaving);
                      bells.Advise(late.get());
                  }).get());
     {
-        const auto second = make_object<listener>([&](int times) { heard.push_back(times); });
+        const auto second = make_object<listener>([&](int times) { received.push_back(times); });
         bells.Advise(leaving = second.get());
     }
     bells.ring(1);
     bells.ring(2);
-    EXPECT_THAT(heard, ElementsAre(1, 200));
+    EXPECT_THAT(received, ElementsAre(1, 200));
 }
 
 } // namespace

@@ -28,7 +28,7 @@ public:
     HRESULT SetAutoLoadDelay(tagSTRING, std::int32_t) override { return E_NOTIMPL; }
 };
 
-class modest_plugin : public plugin_support::plugin_object {
+class minimal_plugin : public plugin_support::plugin_object {
 public:
     HRESULT Load(IDownloadLib* host) override { return attach(host), S_OK; }
     HRESULT Unload() override { return detach(), S_OK; }
@@ -39,7 +39,7 @@ public:
 
 TEST(plugin_object, is_notified_by_its_host_while_it_is_loaded) {
     const auto host = make_object<bare_host>();
-    auto plugin = make_object<modest_plugin>();
+    auto plugin = make_object<minimal_plugin>();
     EXPECT_EQ(plugin->Load(host.get()), S_OK); // also without a frame
     EXPECT_EQ(plugin_support::module_host, host.get());
     host->Init({});

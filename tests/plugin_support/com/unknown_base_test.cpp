@@ -14,31 +14,31 @@ using testing::IsEmpty;
 
 class shared_thing : public counted<CUnknownMultiThread, IStringSetter> {
 public:
-    explicit shared_thing(bool* gone = nullptr) : counted("shared_thing"), gone_(gone) {}
+    explicit shared_thing(bool* destroyed = nullptr) : counted("shared_thing"), destroyed_(destroyed) {}
     HRESULT Set(std::uint32_t, const char*) override { return S_OK; }
 
 private:
     ~shared_thing() override {
-        if (gone_) *gone_ = true;
+        if (destroyed_) *destroyed_ = true;
     }
-    bool* gone_;
+    bool* destroyed_;
 };
 
 TEST(unknown_base, dies_with_its_last_reference) {
-    bool gone = false;
-    auto* const thing = new shared_thing(&gone);
+    bool destroyed = false;
+    auto* const thing = new shared_thing(&destroyed);
     EXPECT_EQ(platform::can_unload_now(), S_FALSE);
     EXPECT_EQ(thing->AddRef(), 2u);
     EXPECT_EQ(thing->Release(), 1u);
-    EXPECT_FALSE(gone);
+    EXPECT_FALSE(destroyed);
     EXPECT_EQ(thing->Release(), 0u);
-    EXPECT_TRUE(gone);
+    EXPECT_TRUE(destroyed);
     EXPECT_EQ(platform::can_unload_now(), S_OK);
 }
 
 TEST(unknown_base, loses_no_reference_between_threads) {
-    bool gone = false;
-    auto* const thing = new shared_thing(&gone);
+    bool destroyed = false;
+    auto* const thing = new shared_thing(&destroyed);
     const auto use = [&] {
         for (int i = 0; i < 10'000; ++i) com_ptr<IStringSetter>(thing).as<IStringSetter>();
     };
@@ -46,7 +46,7 @@ TEST(unknown_base, loses_no_reference_between_threads) {
     use();
     other.join();
     EXPECT_EQ(thing->Release(), 0u);
-    EXPECT_TRUE(gone);
+    EXPECT_TRUE(destroyed);
 }
 
 // Whoever kept the reference would go on using a dead object.
@@ -63,13 +63,13 @@ TEST(unknown_base, ends_the_process_when_destroyed_while_referenced) {
 TEST(string_setter, stores_what_the_callee_sets) {
     std::string text = "before";
     CStringSetter setter(&text);
-    const com_ptr<IStringSetter> callee_s = com_ptr<IUnknown>(&setter).as<IStringSetter>();
+    const com_ptr<IStringSetter> passed = com_ptr<IUnknown>(&setter).as<IStringSetter>();
     EXPECT_EQ(text, "before");
-    callee_s->Set(3, "abcdef");
+    passed->Set(3, "abcdef");
     EXPECT_EQ(text, "abc");
-    callee_s->Set(3, "a\0b");
+    passed->Set(3, "a\0b");
     EXPECT_EQ(text, std::string("a\0b", 3));
-    callee_s->Set(0, nullptr);
+    passed->Set(0, nullptr);
     EXPECT_EQ(text, "");
 }
 

@@ -82,7 +82,7 @@ TEST_F(asyn_copy_file, stops_the_running_copy_and_keeps_the_others) {
     scratch_.write("small");
     scratch_.write("endless");
     fs::resize_file(scratch_.native() / "endless", std::uintmax_t(1) << 40);
-    const auto wait_for_a_copy_under_way = [&] {
+    const auto wait_for_a_running_copy = [&] {
         const auto is_unfinished = [](const fs::path& file) { return file.extension() == ".tmp"; };
         while (std::ranges::none_of(fs::directory_iterator(scratch_.native()), is_unfinished))
             std::this_thread::yield();
@@ -90,7 +90,7 @@ TEST_F(asyn_copy_file, stops_the_running_copy_and_keeps_the_others) {
 
     auto endless = copy("endless", "copy");
     auto queued = copy("small", "queued");
-    wait_for_a_copy_under_way();
+    wait_for_a_running_copy();
     copier_->Stop();
     EXPECT_TRUE(copier_->stop_requested());
     EXPECT_EQ(endless.get(), -1);
@@ -100,7 +100,7 @@ TEST_F(asyn_copy_file, stops_the_running_copy_and_keeps_the_others) {
 
     endless = copy("endless", "copy");
     queued = copy("small", "never");
-    wait_for_a_copy_under_way();
+    wait_for_a_running_copy();
     copier_.reset();
     EXPECT_EQ(endless.get(), -1);
     EXPECT_EQ(queued.get(), -1);

@@ -1,6 +1,6 @@
 #include "sync_engine/base/file_enumerator.h"
 
-#include "support/plain_rights.h"
+#include "support/enforced_permissions.h"
 #include "support/scratch_folder.h"
 
 #include <gmock/gmock.h>
@@ -103,7 +103,7 @@ TEST(file_enumerator, reports_when_a_folder_cannot_be_read) {
     scratch.write("closed/a");
     scratch.write("open/b");
     fs::permissions(scratch.native() / "closed", fs::perms::none);
-    const plain_rights rights;
+    const enforced_permissions rights;
     FileEnumerator walk(file_path::from_utf8(scratch.path()), true, enum_files);
     EXPECT_THAT(rest_of(walk, scratch.path()), ElementsAre("open\\b"));
     EXPECT_FALSE(walk.complete());
@@ -115,7 +115,7 @@ TEST(file_enumerator, shows_no_file_that_it_cannot_examine) {
     const scratch_folder scratch;
     scratch.write("names only/a", "12345");
     fs::permissions(scratch.native() / "names only", fs::perms::owner_read);
-    const plain_rights rights;
+    const enforced_permissions rights;
     FileEnumerator walk(file_path::from_utf8(scratch.path()), true, enum_files);
     EXPECT_THAT(rest_of(walk, scratch.path()), IsEmpty());
     EXPECT_FALSE(walk.complete());

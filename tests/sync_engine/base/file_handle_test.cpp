@@ -1,6 +1,6 @@
 #include "sync_engine/base/file_handle.h"
 
-#include "support/plain_rights.h"
+#include "support/enforced_permissions.h"
 #include "support/scratch_folder.h"
 
 #include <gtest/gtest.h>
@@ -14,12 +14,12 @@ TEST(file_handle, reports_the_result_of_opening) {
     scratch.write("closed");
     scratch.write("open in use");
     std::filesystem::permissions(scratch.native() / "closed", std::filesystem::perms::none);
-    const plain_rights rights;
+    const enforced_permissions rights;
     const auto in_use = open_file(file_path::from_utf8(scratch.path("open in use")),
                                   open_if_exists | access_read | deny_read);
     ASSERT_TRUE(in_use);
 
-    enum made { no, yes, untold };
+    enum made { no, yes, not_reported };
     const struct {
         const char* name;
         std::uint32_t flags;
@@ -27,18 +27,18 @@ TEST(file_handle, reports_the_result_of_opening) {
         made created;
         std::int64_t size; // afterwards; -1 when there must be no file
     } cases[] = {
-        {"existing", open_if_exists | access_read, open_ok, untold, 5},
-        {"missing", open_if_exists | access_read, open_not_found, untold, -1},
-        {"missing\\file", open_if_exists | access_read, open_failed, untold, -1},
-        {"closed", open_if_exists | access_read, open_access_denied, untold, 0},
-        {"open in use", open_if_exists | access_read, open_in_use, untold, 0},
+        {"existing", open_if_exists | access_read, open_ok, not_reported, 5},
+        {"missing", open_if_exists | access_read, open_not_found, not_reported, -1},
+        {"missing\\file", open_if_exists | access_read, open_failed, not_reported, -1},
+        {"closed", open_if_exists | access_read, open_access_denied, not_reported, 0},
+        {"open in use", open_if_exists | access_read, open_in_use, not_reported, 0},
         {"existing", open_or_create | access_write, open_ok, no, 5},
         {"new", open_or_create | access_write, open_ok, yes, 0},
-        {"existing", create_if_absent | access_write, open_exists, untold, 5},
+        {"existing", create_if_absent | access_write, open_exists, not_reported, 5},
         {"new too", create_if_absent | access_write, open_ok, yes, 0},
-        {"missing", truncate_existing | create_or_replace | access_write, open_not_found, untold, -1},
+        {"missing", truncate_existing | create_or_replace | access_write, open_not_found, not_reported, -1},
         {"existing", open_if_exists | create_or_replace | access_write, open_ok, yes, 0},
-        {"new", open_if_exists | access_write | delete_when_closed, open_ok, untold, -1},
+        {"new", open_if_exists | access_write | delete_when_closed, open_ok, not_reported, -1},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(testing::Message() << each.name << ' ' << std::hex << each.flags);

@@ -1,6 +1,6 @@
 #include "sync_engine/base/file_util.h"
 
-#include "support/plain_rights.h"
+#include "support/enforced_permissions.h"
 #include "support/scratch_folder.h"
 #include "support/small_volume.h"
 
@@ -43,7 +43,7 @@ TEST(file_util, reports_a_path_as_missing_only_when_that_is_certain) {
     fs::create_symlink("loop", scratch.native() / "loop");
     fs::create_symlink("nowhere", scratch.native() / "dead link");
     fs::permissions(scratch.native() / "closed", fs::perms::none);
-    const plain_rights rights;
+    const enforced_permissions rights;
     for (const char* missing : {"nothing", "nothing\\file", "file\\file"})
         EXPECT_FALSE(path_exists(path(scratch.path(missing)))) << missing;
     for (const char* existing :
@@ -208,7 +208,7 @@ TEST(file_util, keeps_the_source_when_anything_was_not_copied) {
         {"more than fits",
          [](const fs::path& in) { std::ofstream(in / "large") << std::string(9 << 20, 'x'); }},
     };
-    const plain_rights rights;
+    const enforced_permissions rights;
     for (const auto& each : cases) {
         const small_volume volume("tmpfs");
         if (!volume) GTEST_SKIP() << "mounting is not allowed here";

@@ -150,12 +150,12 @@ TEST(sql, rolls_back_what_was_not_ended) {
 class listening_site : public SQLNestedTransactionSite {
 public:
     using SQLNestedTransactionSite::SQLNestedTransactionSite;
-    std::vector<std::string> heard;
+    std::vector<std::string> calls;
 
 private:
-    void OnBegin() override { heard.push_back("begin"); }
-    void OnCommit() override { heard.push_back("commit"); }
-    void OnRollback() override { heard.push_back("rollback"); }
+    void OnBegin() override { calls.push_back("begin"); }
+    void OnCommit() override { calls.push_back("commit"); }
+    void OnRollback() override { calls.push_back("rollback"); }
 };
 
 TEST(sql, nests_transactions) {
@@ -181,12 +181,12 @@ TEST(sql, nests_transactions) {
     EXPECT_EQ(run("ROLLBACK"), SQLITE_ERROR);
     EXPECT_EQ(run(nullptr), SQLITE_ERROR); // left without an end
     EXPECT_EQ(db.rows(), 0);
-    EXPECT_THAT(site.heard, ElementsAre("begin", "rollback", "begin", "rollback"));
+    EXPECT_THAT(site.calls, ElementsAre("begin", "rollback", "begin", "rollback"));
 
-    site.heard.clear();
+    site.calls.clear();
     EXPECT_EQ(run("COMMIT"), SQLITE_OK);
     EXPECT_EQ(db.rows(), 2);
-    EXPECT_THAT(site.heard, ElementsAre("begin", "commit"));
+    EXPECT_THAT(site.calls, ElementsAre("begin", "commit"));
 }
 
 TEST(sql, reports_a_damaged_file) {

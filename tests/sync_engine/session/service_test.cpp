@@ -37,8 +37,8 @@ class client_socket {
 public:
     client_socket(int type, std::uint16_t port) : socket_(socket(AF_INET, type, 0)) {
         const sockaddr_in place{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
-        const timeval patience{240, 0};
-        setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+        const timeval timeout_ms{240, 0};
+        setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &timeout_ms, sizeof timeout_ms);
         if (connect(socket_, reinterpret_cast<const sockaddr*>(&place), sizeof place) != 0)
             throw std::runtime_error("nobody listens");
     }
@@ -305,8 +305,8 @@ TEST_P(service, notifies_other_clients_of_changes) {
     link.write(encode(keep_alive)); // the answer to this one comes after the others were read
     std::string datagram;
     do datagram = link.read_some(1500);
-    while (datagram[1] == 112);           // notices repeated meanwhile
-    EXPECT_EQ(service_.complaints(), ""); // nobody answers what cannot be read
+    while (datagram[1] == 112);                // notices repeated meanwhile
+    EXPECT_EQ(service_.protocol_errors(), ""); // nobody answers what cannot be read
 }
 
 } // namespace

@@ -5,17 +5,17 @@
 #include <unistd.h>
 
 // While it lives, the rights of files and folders hold for this thread, even when root runs the tests.
-class plain_rights {
+class enforced_permissions {
 public:
-    plain_rights() {
+    enforced_permissions() {
         syscall(SYS_capget, &header_, before_);
         __user_cap_data_struct plain[2] = {before_[0], before_[1]};
         plain[0].effective &= ~(1u << CAP_DAC_OVERRIDE | 1u << CAP_DAC_READ_SEARCH);
         syscall(SYS_capset, &header_, plain);
     }
-    plain_rights(const plain_rights&) = delete;
-    plain_rights& operator=(const plain_rights&) = delete;
-    ~plain_rights() { syscall(SYS_capset, &header_, before_); }
+    enforced_permissions(const enforced_permissions&) = delete;
+    enforced_permissions& operator=(const enforced_permissions&) = delete;
+    ~enforced_permissions() { syscall(SYS_capset, &header_, before_); }
 
 private:
     __user_cap_header_struct header_{_LINUX_CAPABILITY_VERSION_3, 0};
