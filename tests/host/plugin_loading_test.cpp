@@ -110,7 +110,7 @@ TEST(plugin_loading, refuses_requests_while_a_plugin_unloads) {
     EXPECT_EQ(system.host->UnloadPlugin(STRING_EX("heron.dll")), S_OK);
     EXPECT_EQ(system.host->UnloadPlugin(STRING_EX("heron.dll")), E_UNEXPECTED);
     EXPECT_THAT(system.loaded(), ElementsAre("finch.dll"));
-    EXPECT_TRUE(system.offers("wren")); // loaded on demand
+    EXPECT_TRUE(system.offers("wren")); // refused only during the unload
     EXPECT_EQ(system.host->UnloadPlugin(STRING_EX("wren.dll")), S_OK);
     EXPECT_TRUE(platform::loaded_library_path("wren.dll")); // its code may still be running
     EXPECT_EQ(system.host->Uninit(), S_OK);

@@ -22,7 +22,7 @@ struct listener {
     }
 };
 
-// A place where nobody listens, and nobody else can as long as this lives.
+// A port without a listener, reserved for the lifetime of this object.
 struct closed_port {
     platform::unique_handle socket = platform::create_tcp_socket();
     platform::endpoint place;
@@ -33,7 +33,7 @@ struct closed_port {
     }
 };
 
-// Connects, and waits for it.
+// Connects and waits for the result.
 inline platform::unique_handle connect_to(platform::endpoint place) {
     platform::unique_handle socket = platform::create_tcp_socket();
     const platform::unique_handle event = platform::create_event(platform::reset::automatic);

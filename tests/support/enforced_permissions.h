@@ -4,7 +4,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-// While it lives, the rights of files and folders hold for this thread, even when root runs the tests.
+// Enforces file permissions on this thread for its lifetime, even when root runs the tests.
 class enforced_permissions {
 public:
     enforced_permissions() {

@@ -3,7 +3,7 @@
 #include <exception>
 #include <string>
 
-// The text of the exception that an action throws, and "no failure" when it throws none.
+// Returns the text of the exception that the action throws, or "no failure".
 template <class Exception = std::exception, class Action>
 std::string failure_of(Action action) {
     try {

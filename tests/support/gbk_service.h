@@ -8,7 +8,7 @@
 const std::string chinese = "\u4E2D\u6587";
 const std::string chinese_gbk = "\xD6\xD0\xCE\xC4";
 
-// A language service that knows one kind of text, and tells whether it is alive.
+// A language service that detects one GBK text, and records whether it is alive.
 class gbk_service : public platform::com_object<ILanguageService> {
 public:
     explicit gbk_service(bool& alive) : alive_(alive) { alive_ = true; }

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Nothing that a test does reaches the home folder of whoever runs it. Child processes share the tests' one.
+// Keeps the tests out of the user's real home folder. Child processes share the tests' home.
 class home_of_tests {
 public:
     home_of_tests() {
@@ -43,7 +43,7 @@ class skip_logger : public testing::EmptyTestEventListener {
 int main(int argc, char** argv) {
     const home_of_tests home;
     testing::InitGoogleMock(&argc, argv);
-    // A child that tests a failed assertion starts afresh: threads do not survive a fork.
+    // Death tests re-execute the program: threads do not survive a fork.
     testing::GTEST_FLAG(death_test_style) = "threadsafe";
     testing::UnitTest::GetInstance()->listeners().Append(new skip_logger);
     return RUN_ALL_TESTS();

@@ -9,9 +9,9 @@
 #include <thread>
 #include <unistd.h>
 
-// Runs an action, on a thread of its own, in a network where nothing is but loopback: every address 127.x.y.z
-// and every port is free. Threads, sockets and programs made there belong to it. False when that is not
-// allowed here; then the action has not run.
+// Runs an action on its own thread in a new network namespace that has only loopback: every address 127.x.y.z
+// and every port is free. Threads, sockets and programs created there inherit it. Returns false, without
+// running the action, if that is not permitted.
 inline bool run_in_own_network(const std::function<void()>& action) {
     bool ready = false;
     std::thread([&] {

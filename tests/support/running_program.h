@@ -6,10 +6,10 @@
 #include <string>
 #include <string_view>
 
-// A program that runs as long as the object lives, and not longer than the tests.
+// A child process that is terminated with this object, or at the latest when the tests exit.
 class running_program {
 public:
-    // The command as one would type it into a shell.
+    // Starts a shell command line.
     explicit running_program(const std::string& command)
         : output_(popen(("PATH=$PATH:/usr/sbin; echo $$; exec setpriv --pdeathsig KILL " + command).c_str(),
                         "r")) {
@@ -22,7 +22,8 @@ public:
         pclose(output_);
     }
 
-    // The next line of its output that has this text, or nothing when it has ended.
+    // Returns the next line of its output that contains the text, or an empty string if the output ends
+    // first.
     std::string find_line(std::string_view text) {
         char line[1024];
         while (std::fgets(line, sizeof line, output_))
@@ -30,7 +31,7 @@ public:
         return {};
     }
 
-    // Ends the program at once, without letting it clean up.
+    // Kills the program at once, without letting it clean up.
     void kill_now() const { kill(process_, SIGKILL); }
 
 private:

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-// What the disk itself has in a folder, in no order.
+// Returns the names in a folder, read directly from the disk, unsorted.
 inline std::vector<std::string> names_on_disk(const std::filesystem::path& folder) {
     std::vector<std::string> names;
     for (const auto& entry : std::filesystem::directory_iterator(folder))
@@ -14,13 +14,13 @@ inline std::vector<std::string> names_on_disk(const std::filesystem::path& folde
     return names;
 }
 
-// What a file on the disk holds.
+// Returns a file's content, read directly from the disk.
 inline std::string content_on_disk(const std::filesystem::path& file) {
     std::ifstream in(file, std::ios::binary);
     return {std::istreambuf_iterator<char>(in), {}};
 }
 
-// A folder in the tests' home for one test; it goes with all that it holds.
+// A folder in the tests' home for one test; it is deleted with all its contents.
 class scratch_folder {
 public:
     scratch_folder() {
@@ -35,12 +35,12 @@ public:
         std::filesystem::remove_all(native_, ignored);
     }
 
-    // As Linux has it, and as the system has it: C:\scratch-...
+    // Return its Linux path, and its path inside the system: C:\scratch-...
     const std::filesystem::path& native() const { return native_; }
     std::string path() const { return "C:\\" + native_.filename().string(); }
     std::string path(std::string_view below) const { return path() + '\\' + std::string(below); }
 
-    // Makes a file, and the folders above it. The name is taken as it stands.
+    // Creates a file and its parent folders. The name is used literally.
     void write(const std::string& native_name, std::string_view content = {}) const {
         std::filesystem::create_directories((native_ / native_name).parent_path());
         std::ofstream(native_ / native_name, std::ios::binary) << content;

@@ -11,7 +11,8 @@
 #include <sys/mount.h>
 #include <unistd.h>
 
-// A file system of a few megabytes, to be filled. Only this process sees it, so it never stays behind.
+// A file system of a few megabytes, for disk-full tests. Only this process sees the mount, so it is never
+// left behind.
 class small_volume {
 public:
     static constexpr std::size_t size = 8 << 20;

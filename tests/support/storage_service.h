@@ -5,14 +5,14 @@
 
 #include <cstdint>
 
-// The service of tests/service, with an empty folder, for as long as this object lives.
+// Runs the service of tests/service on an empty folder, for the lifetime of this object.
 class storage_service {
 public:
     explicit storage_service(const std::string& options = {});
 
     std::uint16_t port() const { return port_; }
     std::uint16_t udp_port() const { return udp_port_; }
-    std::string protocol_errors() const; // what clients sent wrongly
+    std::string protocol_errors() const; // the protocol errors that it has logged
 
 private:
     scratch_folder folder_;

@@ -7,7 +7,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-// What a network file system does: it knows no flags, and others are faster.
+// Simulates a network file system: rename flags are unsupported, and another client creates this path first.
 static std::string raced_path;
 
 static void create_raced_path() {
@@ -44,7 +44,7 @@ TEST(file_move, never_replaces_unless_asked) {
         std::string from, to;
         if_exists target;
         std::uint32_t error;
-        std::vector<std::string> then; // the names in the folder
+        std::vector<std::string> then; // the names in the folder afterwards
     };
     const std::vector<std::string> unchanged{"a.txt", "b.txt", "folder"};
     const move_case cases[] = {

@@ -16,7 +16,7 @@ using namespace platform;
 
 constexpr std::uint32_t access_both = access_read | access_write;
 
-// Has a file open in another process, which dies with this object.
+// Keeps a file open in another process, which is killed with this object.
 class other_process {
 public:
     other_process(const std::string& path, const open_options& how) {
@@ -137,7 +137,7 @@ TEST(file_sharing, covers_deleting_and_moving) {
     EXPECT_TRUE(delete_file(folder.path("c.txt"))) << last_error();
 }
 
-// For the thread sanitizer, too: many threads fight for one name that comes and goes.
+// For the thread sanitizer, too: many threads contend for one name that is created and deleted.
 TEST(file_sharing, lets_one_writer_in_at_a_time) {
     const scratch_folder folder;
     const std::string path = folder.path("a.txt");

@@ -30,7 +30,7 @@ TEST(file, opens_as_its_disposition_says) {
         bool exists;
         bool opens;
         std::uint32_t error;
-        std::string_view then; // the file's content
+        std::string_view then; // the file's content afterwards
     } cases[] = {
         {create_new, false, true, no_error, ""},
         {create_new, true, false, file_exists, "old"},
@@ -79,7 +79,7 @@ TEST(file, names_the_reason_when_it_cannot_open) {
     } cases[] = {
         {"missing", access_read, file_not_found}, {"missing\\a.txt", access_read, path_not_found},
         {"sub", access_read, access_denied},      {"sub", access_write, access_denied},
-        {"pipe", access_read, access_denied}, // without waiting for somebody at its other end
+        {"pipe", access_read, access_denied}, // without blocking for its other end
     };
     for (const auto& c : cases) {
         EXPECT_FALSE(open_file(folder.path(c.name), {.access = c.access})) << c.name;
@@ -107,7 +107,7 @@ TEST(file, transfers_long_page_lists) {
     constexpr std::size_t count = 3000, size = count * sizeof(page);
     std::vector<page> written(count), read(count);
     for (std::uint32_t i = 0; i < count; ++i) written[i].numbers.fill(i);
-    // The pages of a file do not lie one after the other in memory.
+    // The pages of a file are not contiguous in memory.
     const auto pages_of = [](std::vector<page>& memory) {
         std::vector<void*> pages;
         for (std::size_t i = 0; i < count; ++i) pages.push_back(&memory[i * 7 % count]);
@@ -116,8 +116,7 @@ TEST(file, transfers_long_page_lists) {
     const auto from = pages_of(written), to = pages_of(read);
     const scratch_folder folder;
     for (const std::uint32_t flags : {0u, std::uint32_t{flag_unbuffered}})
-        for (const std::uint64_t position :
-             {0, 4096, 100}) { // the last one cannot go past the system's cache
+        for (const std::uint64_t position : {0, 4096, 100}) { // the last one cannot bypass the page cache
             SCOPED_TRACE(testing::Message() << "flags " << flags << ", position " << position);
             const unique_handle file = open_file(
                 folder.path("pages"),

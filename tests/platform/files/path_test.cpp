@@ -127,7 +127,7 @@ TEST(path, follows_folders_that_others_change) {
     EXPECT_TRUE(seen("in\\four"));
 }
 
-// Faster than a folder's time of change can tell, and more than the kernel keeps reports of.
+// Faster than the resolution of a folder's modification time, and enough to overflow the inotify queue.
 TEST(path, follows_folders_that_change_fast) {
     const scratch_folder scratch;
     scratch.write("Name0");
@@ -166,7 +166,7 @@ TEST(path, is_not_called_missing_while_its_case_changes) {
     }
 }
 
-// Who asks would take a file that cannot be found for one that was deleted.
+// Callers would mistake a file that cannot be found for a deleted one.
 TEST(path, is_not_called_missing_when_descriptors_have_run_out) {
     const scratch_folder scratch;
     scratch.write("Name");

@@ -12,7 +12,7 @@ namespace {
 
 using namespace platform;
 
-// File systems differ in what they keep of a growth that failed.
+// File systems differ in what they keep after a failed resize.
 class small_volume_files : public testing::TestWithParam<std::string> {
 protected:
     void SetUp() override {
@@ -37,9 +37,9 @@ TEST_P(small_volume_files, show_a_full_disk_when_they_grow) {
     EXPECT_FALSE(write_at(file.get(), small_volume::size * 2, "tail", 4));
     EXPECT_EQ(last_error(), disk_full);
     EXPECT_EQ(get_file_info(file.get())->size, 4);
-    EXPECT_GE(free_space() + 4096, before); // ext4 keeps a block for the list of what the file had
+    EXPECT_GE(free_space() + 4096, before); // ext4 keeps a block for the file's extent tree
 
-    // What was reserved can be written, whoever fills the disk meanwhile.
+    // Reserved space can be written even if the disk fills up meanwhile.
     ASSERT_TRUE(resize(file.get(), small_volume::size / 2));
     const unique_handle filler =
         open_file(volume.path("b.bin"), {.access = access_write, .disposition = create_new});

@@ -5,5 +5,5 @@ std::span<const platform::class_entry> platform::library_classes() {
     return classes;
 }
 
-// Everybody may see it, and still it is not exported.
+// It has default visibility, and is still not exported.
 [[gnu::visibility("default")]] int not_named_in_exports = 0;

@@ -6,7 +6,7 @@
 struct ICounter : IUnknown {
     static constexpr guid iid = "{0D7C3C5E-52E1-4B0E-9A3C-6C1C8B1E7A01}"_guid;
 
-    // Adds one to each kind of static that a header can hold, and gives their sum.
+    // Increments each kind of static that a header can hold, and returns their sum.
     virtual std::int32_t Count() = 0;
 };
 

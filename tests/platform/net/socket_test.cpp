@@ -13,7 +13,7 @@ namespace {
 
 using namespace platform;
 
-// How the connect that is under way ends.
+// Waits for the pending connect and returns its result.
 std::uint32_t outcome(const unique_handle& socket, const unique_handle& event) {
     EXPECT_EQ(wait(event.get(), timeout_ms), wait_status::signalled);
     const auto report = read_activities(socket.get());
@@ -93,7 +93,7 @@ TEST(socket, refuses_a_second_live_listener_but_rebinds_at_once) {
     EXPECT_FALSE(listens({0, place.port}));
     EXPECT_EQ(last_error(), socket_address_in_use);
 
-    // The side that closes first keeps the connection in memory for a minute.
+    // The side that closes first stays in TIME_WAIT for a minute.
     first.reset();
     accepted.reset();
     EXPECT_TRUE(listens(place));
@@ -143,7 +143,7 @@ TEST(socket, signals_datagrams_until_none_is_left) {
     EXPECT_FALSE(receive_datagram(one.socket.get(), &letter, 1, from));
     EXPECT_EQ(last_error(), socket_would_block);
 
-    // Dissolved, it says nothing any more.
+    // Once unbound, the event is no longer set.
     ASSERT_TRUE(bind_event(one.socket.get(), handle::none, 0));
     ASSERT_TRUE(send_datagram(other.socket.get(), "too long", 8, one.place));
     EXPECT_EQ(wait(event.get(), 20), wait_status::timed_out);
@@ -167,7 +167,7 @@ TEST(socket, sends_raw_messages_only_with_the_privilege) {
         EXPECT_FALSE(create_icmp_socket());
         EXPECT_EQ(last_error(), socket_access_denied);
     });
-    // Such a socket hears the messages to everybody on the machine.
+    // A raw socket receives all ICMP messages of the machine.
     const bool allowed = run_in_own_network([] {
         const unique_handle socket = create_icmp_socket();
         ASSERT_TRUE(socket);
@@ -182,7 +182,7 @@ TEST(socket, sends_raw_messages_only_with_the_privilege) {
         EXPECT_EQ(queue.take(timeout_ms), &sending);
         EXPECT_EQ(queue.take(timeout_ms), &receiving);
         EXPECT_EQ(receiving.peer.address, loopback::any_port.address);
-        EXPECT_EQ(receiving.bytes, 28u); // with the header of the network
+        EXPECT_EQ(receiving.bytes, 28u); // with the IP header
     });
     if (!allowed) GTEST_SKIP() << "this user has no right to raw messages";
 }

@@ -17,7 +17,7 @@ using testing::Field;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-// Holds the named variables, and no other of those that the test is about.
+// Sets the named environment variables, and unsets the others that the test is about.
 class environment {
 public:
     environment(std::initializer_list<const char*> all, std::map<std::string, std::string> set) {

@@ -110,7 +110,7 @@ TEST(file_version, is_read_without_loading) {
         EXPECT_FALSE(read_file_version(other)) << other;
 }
 
-// Whatever a damaged file claims about itself, reading it ends, and within its bounds.
+// Reading a damaged file terminates and stays in bounds, whatever its headers claim.
 TEST(file_version, survives_any_damage) {
     const scratch_folder folder;
     const std::string path = folder.path("Damaged.dll");

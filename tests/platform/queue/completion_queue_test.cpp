@@ -75,7 +75,7 @@ TEST_F(completion_queue_test, serves_sockets_during_a_flood_of_packets) {
         ++packets;
         queue.post(packet);
     }
-    EXPECT_EQ(received, pairs.size()); // all of them, and not one in a long while
+    EXPECT_EQ(received, pairs.size()); // none of them is starved
 }
 
 TEST_F(completion_queue_test, serves_the_requests_of_one_direction_in_their_order) {
@@ -98,7 +98,7 @@ TEST_F(completion_queue_test, a_busy_socket_does_not_starve_others) {
     std::vector<io_request> receiving(sent.size());
     io_request sending, quiet_receive;
     char letter;
-    // Both ways to ask for more than is served in a row: all at once, and one after the other.
+    // Both ways to exceed the limit of consecutive requests: all at once, and one after the other.
     constexpr std::size_t at_once = 100;
     std::size_t started = 0, returned = 0, before_the_other = 0;
     const auto receive_next = [&] {

@@ -70,7 +70,7 @@ TEST_F(file_transfers_test, closing_or_cancelling_a_file_ends_each_transfer_once
     }
 }
 
-// A write that was held back behind a cancelled one would never end.
+// A write that stayed queued behind a cancelled one would never complete.
 TEST_F(file_transfers_test, a_file_takes_writes_again_after_cancelling) {
     const unique_handle file =
         open_file(folder.path("file"), {.access = access_write, .disposition = create_always});

@@ -158,7 +158,7 @@ TEST_F(profile, loses_nothing_between_two_writers) {
 }
 
 TEST(read_only_profile, loses_nothing_between_writers_either) {
-    const small_volume volume("tmpfs"); // fast enough for them to meet
+    const small_volume volume("tmpfs"); // fast enough for the writers to collide
     if (!volume) GTEST_SKIP() << "mounting is not allowed here";
     const std::string path = volume.path("a.ini");
     ASSERT_TRUE(write_profile(path, "a", "old", "1"));

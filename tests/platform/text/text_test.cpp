@@ -82,7 +82,7 @@ TEST(text, replaces_what_a_code_page_lacks) {
     EXPECT_EQ(to_code_page(20127, u"caf\u00E9"), "caf?");
     EXPECT_EQ(from_code_page(20127, "caf\xE9!"), u"caf\uFFFD!");
     EXPECT_EQ(from_code_page(936, "a\xD6"), u"a\uFFFD");
-    // longer than one round of the converter, whose end then falls inside a character
+    // longer than the converter's buffer, whose end then falls inside a character
     std::string bytes = "a";
     std::u16string text = u"a";
     for (int i = 0; i < 5000; ++i) {

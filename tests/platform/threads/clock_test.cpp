@@ -113,7 +113,7 @@ TEST(clock, changes_its_rate_without_a_jump) {
     const std::chrono::duration<double, std::milli> elapsed = std::chrono::steady_clock::now() - real_start;
     EXPECT_LE(before, during);
     EXPECT_LE(during, after);
-    EXPECT_LE(after - before, elapsed.count() * rate + 3); // each of the three stretches may round up
+    EXPECT_LE(after - before, elapsed.count() * rate + 3); // each of the three intervals may round up
 }
 
 // A wait that ignored the rate would take an hour.

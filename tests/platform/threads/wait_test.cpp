@@ -76,7 +76,7 @@ TEST(wait_any, takes_nothing_when_an_id_is_stale) {
     EXPECT_TRUE(is_set(event.get()));
 }
 
-// Whoever sets "stop" and then "go" must never see the other side go on.
+// If "stop" is set before "go", the waiter must never get "go".
 TEST(wait_any, prefers_the_first_event_if_it_was_set_earlier) {
     for (int round = 0; round < 300; ++round) {
         const unique_handle stop = create_event(reset::manual);
@@ -95,7 +95,7 @@ TEST(event, wakes_one_waiter_for_each_time_it_is_set) {
     const unique_handle work = create_event(reset::automatic);
     const unique_handle taken = create_event(reset::automatic);
     const unique_handle end = create_event(reset::manual);
-    int handed_over = 0; // plain: the events alone keep the threads apart
+    int handed_over = 0; // not atomic: the events alone synchronise the threads
     std::vector<unique_handle> workers;
     for (int i = 0; i < 4; ++i)
         workers.push_back(platform::start_thread([&] {
@@ -128,14 +128,14 @@ TEST(event, is_set_for_all_threads_at_once) {
                 if (is_set(event.get()))
                     ++taken;
                 else
-                    while (taken == before) std::this_thread::yield(); // then somebody else has it
+                    while (taken == before) std::this_thread::yield(); // then another thread has taken it
             }
         });
     threads.clear();
     EXPECT_FALSE(is_set(event.get()));
 }
 
-// Never signalled; tells that somebody has begun to wait.
+// Never signalled; records that a wait on it has begun.
 class wait_detector : public platform::waitable {
 public:
     explicit wait_detector(std::atomic<bool>& touched) : touched_(touched) {}
@@ -216,7 +216,7 @@ TEST(thread, stays_signalled_after_its_end) {
     EXPECT_EQ(wait(thread.get()), wait_status::signalled);
     EXPECT_TRUE(is_set(thread.get()));
     EXPECT_EQ(inside, platform::thread_id(thread.get()));
-    EXPECT_EQ(alive.use_count(), 1); // the body is gone, too
+    EXPECT_EQ(alive.use_count(), 1); // the thread's function is destroyed, too
 }
 
 TEST(thread, runs_on_without_its_handle) {

@@ -54,7 +54,7 @@ TEST_P(speed_calculator_test, forgets_after_a_pause_and_a_reset) {
     EXPECT_EQ(speed.get_speed(), 4000) << "and begins with one again";
 }
 
-// Right after the system's start, in its midst, and while the short form of the tick wraps.
+// Right after boot, in mid-uptime, and while the 32-bit tick wraps.
 INSTANTIATE_TEST_SUITE_P(moments, speed_calculator_test,
                          testing::Values(0, 100, (std::uint64_t{1} << 32) / slot - 4));
 

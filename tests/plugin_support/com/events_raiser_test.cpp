@@ -45,7 +45,7 @@ TEST(events_raiser, keeps_each_sink_once_and_in_order) {
     EXPECT_THAT(received, ElementsAre(3, -3, -4));
 }
 
-// The second sink's only reference is the raiser's, and the first sink makes it give that up.
+// The raiser holds the second sink's only reference, and the first sink makes it release that.
 TEST(events_raiser, allows_adding_and_removing_sinks_while_it_raises) {
     tower bells;
     std::vector<int> received;

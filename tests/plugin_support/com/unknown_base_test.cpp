@@ -49,7 +49,7 @@ TEST(unknown_base, loses_no_reference_between_threads) {
     EXPECT_TRUE(destroyed);
 }
 
-// Whoever kept the reference would go on using a dead object.
+// The holder of the reference would go on using a destroyed object.
 TEST(unknown_base, ends_the_process_when_destroyed_while_referenced) {
     const auto leak = [] {
         std::string text;

@@ -22,7 +22,7 @@ TEST(paths, report_where_code_is_installed) {
 }
 
 TEST(folders, of_data_are_made_for_their_user_alone) {
-    const fs::path home = std::getenv("NORVEK_TEST_HOME");                      // never anybody's own
+    const fs::path home = std::getenv("NORVEK_TEST_HOME");                      // never a real user's
     for (const char* data : {".config", ".local"}) fs::remove_all(home / data); // of an earlier run
     EXPECT_EQ(get_app_data_dir(false, false), "C:\\.config\\Norvek Network\\Norvek\\");
     EXPECT_FALSE(fs::exists(home / ".config/Norvek Network"));

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::uint64_t open = range::open;
 
-// A file of 40 bytes, and a last bit for everything that may come behind them.
+// A file of 40 bytes, and a last bit for everything beyond them.
 constexpr std::size_t file_size = 40;
 using byte_set = std::bitset<file_size + 1>;
 
@@ -22,7 +22,7 @@ byte_set bytes_of(range r) {
     return bytes;
 }
 
-// Also proves that the queue is what its class says.
+// Also checks the queue's invariant.
 byte_set bytes_of(const range_queue& queue) {
     byte_set bytes;
     const range* before = nullptr;

@@ -60,7 +60,7 @@ TEST(text_tools, finds_the_end_of_a_line) {
 TEST(text_tools, parses_replies) {
     const struct {
         const char* line;
-        int code; // 0 for a refusal
+        int code; // 0 if it is rejected
         const char* text;
     } cases[] = {
         {"220 Ready", 220, "Ready"},

@@ -6,7 +6,7 @@
 namespace plugin_support {
 namespace {
 
-// The number as text, or the message of the failure.
+// Returns the number as text, or the error message.
 template <class Number>
 std::string outcome(Number parse(const std::string&), const std::string& text) {
     try {

@@ -25,7 +25,7 @@ TEST(hex, writes_into_a_buffer_that_is_large_enough) {
     const struct {
         std::size_t count, room;
         bool terminate;
-        const char* written; // null for a refusal
+        const char* written; // null if it is rejected
     } cases[] = {
         {2, 4, false, "4142...."}, {2, 4, true, nullptr}, {2, 5, true, "4142\0..."},
         {2, 3, false, nullptr},    {0, 8, true, nullptr}, {std::size_t{1} << 63, 8, false, nullptr},

@@ -22,7 +22,7 @@ TEST(url_file_name, is_always_one_that_a_file_can_have) {
         {"http://host/a%20b%2Bc.zip", "a b%2Bc.zip"},
         {"http://host/%E4%B8%AD%E6%96%87.zip", chinese + ".zip"},
 
-        // What no name may hold.
+        // Characters that no name may contain.
         {"http://host/a%5Cb.zip", "b.zip"},
         {"http://host/%3Cb%3E.zip", "b"},
         {"http://host/*a*b", "a"},

@@ -12,7 +12,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Copies within a scratch folder. Every request has an operation of its own, whose end comes as a future.
+// Copies within a scratch folder. Every request has its own operation, whose result is returned as a future.
 class asyn_copy_file : public testing::Test {
 protected:
     struct request {

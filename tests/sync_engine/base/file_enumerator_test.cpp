@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-// What is left of a walk, below its root.
+// Returns the remaining entries of a walk, relative to its root.
 std::vector<std::string> rest_of(FileEnumerator& walk, const std::string& root) {
     std::vector<std::string> found;
     for (file_path path; !(path = walk.Next()).empty();) found.push_back(path.utf8().substr(root.size() + 1));
@@ -77,7 +77,7 @@ TEST(file_enumerator, returns_the_attributes_of_each_entry) {
     EXPECT_EQ(walk.find_info(), nullptr);
 }
 
-// Who takes what is not shown for deleted would delete it everywhere.
+// A caller that mistook an omitted entry for a deleted one would delete it everywhere.
 TEST(file_enumerator, reports_when_something_was_left_out) {
     const struct {
         const char* what;

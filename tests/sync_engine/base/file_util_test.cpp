@@ -19,7 +19,7 @@ file_path path(const std::string& text) {
     return file_path::from_utf8(text);
 }
 
-// All that is below a folder, by name; a link shows where it leads, a file what is in it.
+// Returns everything below a folder, by name, with each link's target and each file's content.
 std::vector<std::string> content_of(const fs::path& root) {
     std::vector<std::string> content;
     if (!fs::exists(root)) return content;
@@ -35,7 +35,7 @@ std::vector<std::string> content_of(const fs::path& root) {
     return content;
 }
 
-// What is missing here is deleted everywhere, so that only a certain no may count.
+// What is missing here is deleted everywhere, so a path counts as missing only when that is certain.
 TEST(file_util, reports_a_path_as_missing_only_when_that_is_certain) {
     const scratch_folder scratch;
     scratch.write("file");
@@ -109,7 +109,7 @@ TEST(file_util, copies_files_and_folders) {
     fs::create_symlink("one", scratch.native() / "a/link");
     scratch.write("b/one", "old");
 
-    EXPECT_TRUE(copy_path(path(scratch.path("a")), path(scratch.path("b")), false)); // its files alone
+    EXPECT_TRUE(copy_path(path(scratch.path("a")), path(scratch.path("b")), false)); // only its files
     EXPECT_THAT(content_of(scratch.native() / "b"), ElementsAre("link -> one", "one: new"));
     EXPECT_TRUE(copy_path(path(scratch.path("a")), path(scratch.path("c\\d")), false));
     EXPECT_THAT(content_of(scratch.native() / "c/d"), ElementsAre("link -> one", "one: new"));
@@ -145,7 +145,7 @@ TEST(file_util, moves_folders_to_another_volume) {
     EXPECT_EQ(content_of(volume.native() / "b"), before);
 
     scratch.write("a/sub/file", "2");
-    EXPECT_FALSE(move_path(path(scratch.path("a")), path(volume.path("b")))); // takes no folder's place
+    EXPECT_FALSE(move_path(path(scratch.path("a")), path(volume.path("b")))); // does not replace a folder
     EXPECT_EQ(content_of(volume.native() / "b"), before);
     EXPECT_TRUE(shell_move(path(scratch.path("a")), path(volume.path("c"))));
     EXPECT_THAT(content_of(volume.native() / "c"), ElementsAre("sub", "sub/file: 2"));

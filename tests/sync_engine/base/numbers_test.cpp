@@ -80,7 +80,7 @@ TEST(hex, round_trips) {
     } cases[] = {
         {"0aFF", true, {1, 0x0A, 0xFF}}, {"abc", false, {1}}, {"", false, {1}}, {"ab0g", false, {1, 0xAB}}};
     for (const auto& c : cases) {
-        std::vector<std::uint8_t> bytes = {1}; // what is there stays
+        std::vector<std::uint8_t> bytes = {1}; // existing content is kept
         EXPECT_EQ(hex_decode(c.digits, bytes), c.good) << c.digits;
         EXPECT_EQ(bytes, c.bytes) << c.digits;
     }

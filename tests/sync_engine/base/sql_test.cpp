@@ -92,7 +92,7 @@ TEST(sql, keeps_one_statement_for_each_call_site) {
     EXPECT_EQ(cache.Get("a.cpp", 1, "SELECT 2"), first);
     EXPECT_NE(cache.Get("b.cpp", 1, "SELECT 2"), first);
     EXPECT_EQ(cache.Get("a.cpp", 2, {}), nullptr);
-    for (int i = 0; i < 3; ++i) // each use begins anew
+    for (int i = 0; i < 3; ++i) // each use resets it
         EXPECT_EQ(SQLScopedStatement("a.cpp", 1, cache, "").get()->Step(), SQLITE_DONE);
     EXPECT_EQ(db.rows(), 3);
 
@@ -162,10 +162,10 @@ TEST(sql, nests_transactions) {
     scratch_folder folder;
     database db(folder.path("a.db"));
     listening_site site(db.handle);
-    // How the inner one ends decides about both.
+    // The inner transaction's outcome decides both.
     const auto run = [&](const char* inner_end) {
         SQLNestedTransaction outer(site), early(site);
-        EXPECT_EQ(early.Begin("BEGIN"), SQLITE_ERROR); // nothing is open around it yet
+        EXPECT_EQ(early.Begin("BEGIN"), SQLITE_ERROR); // no outer transaction is open yet
         EXPECT_EQ(outer.Begin("BEGIN"), SQLITE_OK);
         db.run("INSERT INTO t VALUES (1, 2)");
         {
@@ -179,7 +179,7 @@ TEST(sql, nests_transactions) {
         return result;
     };
     EXPECT_EQ(run("ROLLBACK"), SQLITE_ERROR);
-    EXPECT_EQ(run(nullptr), SQLITE_ERROR); // left without an end
+    EXPECT_EQ(run(nullptr), SQLITE_ERROR); // neither committed nor rolled back
     EXPECT_EQ(db.rows(), 0);
     EXPECT_THAT(site.calls, ElementsAre("begin", "rollback", "begin", "rollback"));
 

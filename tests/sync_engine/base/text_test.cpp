@@ -33,7 +33,7 @@ TEST(text, loses_the_white_space_at_its_ends) {
     }
     std::u16string wide;
     EXPECT_EQ(trim_blanks(u"\u3000\u200Bx\u00A0", trim_both, wide), trim_both);
-    EXPECT_EQ(wide, u"\u200Bx"); // takes no room, but is no blank
+    EXPECT_EQ(wide, u"\u200Bx"); // zero width, but not white space
 }
 
 TEST(text, is_compared_in_the_case_asked_for) {

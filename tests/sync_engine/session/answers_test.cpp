@@ -1,4 +1,4 @@
-// Answers as they lie on the wire.
+// Answers in their wire format.
 #include "sync_engine/session/change_commands.h"
 #include "sync_engine/session/upload_check.h"
 
@@ -19,7 +19,7 @@ void decode_body(cmd& answer, std::uint8_t code, const std::string& body) {
     answer.decode(bytes.data(), bytes.size());
 }
 
-// Decodes a body, and makes sure that nothing less than all of it will do.
+// Decodes a body, and checks that every truncation of it is rejected.
 template <class Answer>
 Answer decode(std::uint8_t code, const std::string& body) {
     for (std::size_t length = 0; length < body.size(); ++length) {
@@ -86,7 +86,7 @@ TEST(answers, carry_changes) {
     EXPECT_EQ(change.url_position, 1);
     EXPECT_THAT(update.urls, ElementsAre("", "u"));
 
-    // 10501 is followed by all the rest, with the spaces the other way round.
+    // 10501 is followed by all the other fields, with total and used space swapped.
     const auto commit = decode<cmd_halvesta_commit_resp>(107, "\x29\x05\0\0\0\x01\0\0\0\x01"
                                                               "a\x2A\x99"s +
                                                                   used + total + "\0\0\0\x07"s);

@@ -28,7 +28,7 @@ std::string digest(std::string_view bytes) {
 constexpr auto md5 = digest<plugin_support::md5_context, 16>;
 constexpr auto sha1 = digest<plugin_support::sha1_context, 20>;
 
-// Of a file that is one block of one chunk.
+// Returns the GCID of a file that is one block of one chunk.
 std::string gcid_of(const std::string& text) {
     return sha1(md5(text));
 }
@@ -81,7 +81,7 @@ std::string post(const client_socket& to, const std::string& path, const std::st
     return to.read_exactly(std::stoul(head.substr(head.find(name) + name.size())));
 }
 
-// The parameter tells whether commands travel inside HTTP.
+// The parameter selects whether commands are wrapped in HTTP.
 class service : public testing::TestWithParam<bool> {
 protected:
     service() { this_client = {"PEER-ID-16-CHARS", 7}; }
@@ -126,7 +126,7 @@ protected:
         return ask<cmd_halvesta_login_resp>(request);
     }
 
-    // What the service answers about a file with this text.
+    // Returns the service's answer to an upload check for a file with this text.
     upload_in_sec_item check(const std::string& text) const {
         cmd_halvesta_upload_in_sec question;
         upload_in_sec_item& file = question.files.emplace_back();
@@ -137,7 +137,7 @@ protected:
         return ask<cmd_halvesta_upload_in_sec_resp>(question).files.at(0);
     }
     void upload(const std::string& session_id, const std::string& text) const {
-        check(text); // the service takes only what it was asked about
+        check(text); // the service accepts only chunks that were announced
         const std::string gcid = hex_encode(gcid_of(text)), size = std::to_string(text.size());
         post(connection_, "/f?",
              "Cookie: userid=" + uint64_to_string(get_token("anna", "secret").user_id) +

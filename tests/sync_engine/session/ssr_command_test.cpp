@@ -137,7 +137,7 @@ TEST_F(framing, refuses_what_does_not_fit_its_format) {
     EXPECT_EQ(refusal(changed(packed, 49, '\xFF')), "uncompress err!");
 
     set_session_key("another password");
-    EXPECT_EQ(refusal(sealed), "crc check err!"); // by which callers know a wrong password
+    EXPECT_EQ(refusal(sealed), "crc check err!"); // how callers recognise a wrong password
     set_session_key("");
     EXPECT_EQ(refusal(sealed), "decrypt key.size() err!");
     EXPECT_THROW(encode<ssr_command::encrypted>("text"), std::exception);
@@ -180,7 +180,7 @@ TEST(gzip, stops_at_the_maximum_body_size) {
         return piece.substr(0, piece.size() - stream.avail_out);
     };
     member = deflate_zeros();
-    const std::string again = deflate_zeros(); // stands by itself after a full flush
+    const std::string again = deflate_zeros(); // self-contained after a full flush
     deflateEnd(&stream);
     for (std::size_t size = 0; size < max_inflated_size; size += zeros.size()) member += again;
     EXPECT_EQ(deflateUncompress(member.data(), member.size(), inflated), Z_MEM_ERROR);
