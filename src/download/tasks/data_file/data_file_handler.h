@@ -46,6 +46,7 @@ public:
     void flush();
     // Posts message_writes_done as soon as all that is stored now is on the disk; at once without a file.
     void check_completion();
+    bool is_awaiting_writes() const { return awaited_.has_value(); } // that message is still to be posted
     bool is_complete() const;
     // Returns true if every byte of the file is on the disk, verified or not.
     bool is_downloaded() const;

@@ -225,6 +225,7 @@ void data_file_manager::request_completion() {
 }
 
 void data_file_manager::reset_files() {
+    if (handler_ && handler_->is_awaiting_writes()) engine_.post_writes_done(); // none are left to wait for
     close_handler();
     files_.close_progress_file();
     file_.clear_received();

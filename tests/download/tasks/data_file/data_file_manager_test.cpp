@@ -114,6 +114,16 @@ TEST_F(task_files, start_over_with_the_same_size) {
     expect_completion(block);
 }
 
+TEST_F(task_files, that_start_over_during_a_stop_still_answer_it) {
+    create(3 * block);
+    run([&] {
+        write({0, 5000});
+        files().request_completion();
+        files().reset_files(); // for a size that a pipe announced just before the stop
+    });
+    EXPECT_TRUE(has_come(message_writes_done));
+}
+
 TEST_F(task_files, keep_their_bytes_when_the_size_becomes_known_and_the_name_changes) {
     const std::uint64_t size = 5 * block + 77;
     create(0);
