@@ -121,7 +121,7 @@ void download_player::on_message(const engine_message& message) {
         if (state_ == state::stopping) end(ending::stopped);
         break;
     case message_complete:
-        if (state_ == state::running) complete();
+        if (state_ == state::running && task_.files().is_complete()) complete();
         break;
     }
 }

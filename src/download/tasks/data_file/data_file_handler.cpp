@@ -159,13 +159,10 @@ void data_file_handler::check_completion() {
     report_progress();
 }
 
-bool data_file_handler::is_downloaded() const {
-    const std::uint64_t size = verifier_.file_size();
-    return (size != 0 || size_settled_) && covers_file(record_.ranges.downloaded, size);
-}
-
 bool data_file_handler::is_complete() const {
-    return saver_ && is_downloaded() && covers_file(get_verified_ranges(), verifier_.file_size());
+    const std::uint64_t size = verifier_.file_size();
+    if (!saver_ || (size == 0 && !size_settled_)) return false;
+    return covers_file(record_.ranges.downloaded, size) && covers_file(get_verified_ranges(), size);
 }
 
 void data_file_handler::size_changed() {

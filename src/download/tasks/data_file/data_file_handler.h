@@ -48,8 +48,6 @@ public:
     void check_completion();
     bool is_awaiting_writes() const { return awaited_.has_value(); } // that message is still to be posted
     bool is_complete() const;
-    // Returns true if every byte of the file is on the disk, verified or not.
-    bool is_downloaded() const;
 
     // Takes the size from the file information, and discards what lies beyond it.
     void size_changed();

@@ -240,7 +240,7 @@ bool data_file_manager::finish_files() {
     closed_ = true;
     try {
         if (!handler_ || !file_.is_created()) throw file_exception("no data file", platform::file_not_found);
-        if (!handler_->is_downloaded()) throw file_exception("the data file is not whole");
+        if (!is_complete()) throw file_exception("the data file is not complete");
         handler_->close_transfer();
         const std::string name = choose_final_name();
         files_.finish(file_.get_folder() + name, file_.get_file_size());

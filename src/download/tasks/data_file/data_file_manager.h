@@ -58,6 +58,9 @@ public:
     void request_completion();
     // Forgets all that was received. The files are made ready for the new size at the next write.
     void reset_files();
+    // Returns true if every byte is verified and on the disk. Ask when message_complete arrives: if a message
+    // before it has changed that, another message_complete follows.
+    bool is_complete() const { return handler_ && handler_->is_complete(); }
     // Gives the complete data file its final name and deletes the progress file. Returns false, and posts the
     // error, if that fails; the download can then be continued.
     bool finish_files();

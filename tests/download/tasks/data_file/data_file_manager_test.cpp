@@ -241,6 +241,20 @@ TEST_F(task_files, are_not_finished_with_a_hole) {
     EXPECT_THAT(names(), Contains("file.vq"));
 }
 
+TEST_F(task_files, are_not_finished_with_a_block_that_failed_after_their_completion) {
+    create(2 * block);
+    run([&] {
+        write({0, block});
+        write_wrong({block, block});
+    });
+    take(message_complete);
+    run([&] {
+        apply_right_bcids(2 * block);
+        EXPECT_FALSE(files().finish_files());
+    });
+    EXPECT_THAT(names(), Contains("file.vq"));
+}
+
 TEST_F(task_files, that_cannot_be_created_fail_the_task_and_let_pipes_drain) {
     run([&] {
         task->info.file_info_ptr()->set_folder(folder.path("missing\\"));
