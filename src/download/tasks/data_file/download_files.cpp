@@ -9,6 +9,7 @@
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/files/files.h"
 #include "plugin_support/files/temp_filename.h"
+#include "plugin_support/framework_client/file_device.h"
 
 namespace ferrant {
 namespace {
@@ -62,50 +63,52 @@ void delete_data_folder(const std::string& folder) {
 } // namespace
 
 void download_files::create(const std::string& path) {
-    keep_saving(cfgfile_manager(cfg_file_name(path), record_));
-    path_ = path;
-    if (record_.is_size_known())
-        start_sizing(plugin_support::asyn_create_file);
-    else
-        empty_data_file();
+    // Not in the background, where it would replace a file that has taken the name meanwhile.
+    occupy(path, [](const std::string& data) { const file_ex created(data, file_ex::create_new); });
+    if (record_.is_size_known()) start_sizing();
 }
 
 void download_files::recreate(const std::string& path, bool keep_data) {
     saver_.reset();
     if (path != path_) {
-        move_to(path);
+        const std::string old_progress = cfg_file_name(path_);
+        occupy(path, [&](const std::string& data) { plugin_support::rename_file(data_path(), data); });
+        delete_cfg_file(old_progress);
     } else {
         cfgfile_manager progress(cfg_file_name(path_), cfgfile_manager::access::read_write);
         progress.write_cfg(record_);
         keep_saving(std::move(progress));
     }
     if (record_.is_size_known())
-        start_sizing(plugin_support::asyn_resize_file);
+        start_sizing();
     else if (!keep_data)
         empty_data_file();
 }
 
-void download_files::move_to(const std::string& path) {
+// Makes the path that of the files: creates the progress file, then has the data file put beside it. After a
+// failure nothing at the path belongs to this download.
+void download_files::occupy(const std::string& path,
+                            const std::function<void(const std::string& data_path)>& put_data_file) {
     keep_saving(cfgfile_manager(cfg_file_name(path), record_));
     try {
-        plugin_support::rename_file(data_path(), data_path_for(path));
+        put_data_file(data_path_for(path));
     } catch (const file_exception&) {
         saver_.reset();
         delete_cfg_file(cfg_file_name(path));
         throw;
     }
-    delete_cfg_file(cfg_file_name(std::exchange(path_, path)));
+    path_ = path;
 }
 
 void download_files::empty_data_file() {
     const file_ex emptied(data_path(), file_ex::create_always);
 }
 
-void download_files::start_sizing(decltype(plugin_support::asyn_create_file)& request) {
+void download_files::start_sizing() {
     vorhelm_assert(!is_sizing());
     sizing_ = create_operation(0);
     if (!sizing_) throw file_exception("createfile error", platform::not_enough_memory);
-    request(round_up_to_pages(record_.file_size), data_path(), *sizing_);
+    plugin_support::asyn_resize_file(round_up_to_pages(record_.file_size), data_path(), *sizing_);
 }
 
 void download_files::on_io_complete(plugin_support::asyn_io_operation* operation) {

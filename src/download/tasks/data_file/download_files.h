@@ -2,7 +2,6 @@
 
 #include "download/tasks/progress/progress_saver.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
-#include "plugin_support/framework_client/file_device.h"
 
 #include <optional>
 
@@ -30,7 +29,8 @@ public:
     progress_saver* saver() { return saver_ ? &*saver_ : nullptr; } // null while the progress file is closed
     bool is_sizing() const { return sizing_ != nullptr; }           // the sized_callback is still to come
 
-    // Creates both files as the record describes them. A data file of known size is made in the background.
+    // Creates both files as the record describes them; neither may exist. A known size is set in the
+    // background.
     void create(const std::string& path);
     // Moves existing files to the path and makes them fit the record again. A known size is set in the
     // background. With an unknown one the data file is emptied, unless its data is to be kept.
@@ -53,10 +53,11 @@ private:
     void on_io_complete(plugin_support::asyn_io_operation* operation) override;
 
     std::string data_path_for(const std::string& path) const;
-    void move_to(const std::string& path);
+    void occupy(const std::string& path,
+                const std::function<void(const std::string& data_path)>& put_data_file);
     void keep_saving(cfgfile_manager file);
     void empty_data_file();
-    void start_sizing(decltype(plugin_support::asyn_create_file)& request);
+    void start_sizing();
     void stop_sizing() { delete_operation(std::exchange(sizing_, nullptr)); }
 
     cfgdata_info& record_;

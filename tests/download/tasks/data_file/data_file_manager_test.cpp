@@ -2,6 +2,7 @@
 #include "download/tasks/data_file/file_errors.h"
 #include "download/tasks/data_file/task_test.h"
 #include "platform/error.h"
+#include "plugin_support/base/exceptions.h"
 
 namespace ferrant {
 namespace {
@@ -57,6 +58,32 @@ TEST_F(task_files, take_a_free_name_at_the_start_and_again_at_the_end) {
     expect_completion(100, "file(1)(1)");
     EXPECT_EQ(content_on_disk(folder.native() / "file(1)"), "the user's");
     EXPECT_THAT(names(), UnorderedElementsAre("file.vq.cfg", "file(1)", "file(1)(1)"));
+}
+
+TEST_F(task_files, never_replace_a_file_that_took_their_name_after_it_was_chosen) {
+    folder.write("file", "the user's");
+    for (const std::uint64_t size : {0, 5000}) {
+        run([&] {
+            cfgdata_info record;
+            record.file_size = size;
+            record.uses_temp_suffix = false;
+            download_files pair(
+                record, [](std::uint32_t) {}, [](task_error) {});
+            EXPECT_THROW(pair.create(folder.path("file")), plugin_support::file_exception);
+            pair.remove();
+        });
+        ASSERT_THAT(names(), ElementsAre("file"));
+        EXPECT_EQ(content_on_disk(folder.native() / "file"), "the user's");
+    }
+}
+
+TEST_F(task_files, are_both_there_when_they_are_closed_while_their_space_is_reserved) {
+    run([&] {
+        files().set_known_size(block);
+        write({0, 100});
+        files().close_files();
+        EXPECT_THAT(names(), UnorderedElementsAre("file.vq", "file.vq.cfg"));
+    });
 }
 
 TEST_F(task_files, stay_in_their_folder_whatever_the_origin_calls_them) {
