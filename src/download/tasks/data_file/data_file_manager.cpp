@@ -39,6 +39,7 @@ HRESULT data_file_manager::OnWritable() {
 
 HRESULT data_file_manager::Write(std::uint64_t position, std::uint64_t length, const void* data,
                                  tagSTRING url) {
+    const com_ptr<IDataOutput> alive(this); // the task's client may end it at the first write
     const file_piece piece{{position, length}, static_cast<const char*>(data)};
     if (failed(catch_bad_alloc([&] { write(piece, url.view()); }))) fail(error_cannot_write);
     return S_OK;
@@ -53,6 +54,7 @@ HRESULT data_file_manager::GetUndownloadRanges(IRangesSetter* setter, std::uint6
         *file_size = file_.get_file_size();
         range_queue missing(range(0, *file_size != 0 ? *file_size : range::open));
         if (*file_size != 0 && handler_) missing.subtract(file_.get_received());
+        if (closed_) missing.clear();
         const tagRANGE_ARRAY array = plugin_support::range_queue_to_array(missing);
         return setter->SetRanges(array.count, array.items);
     });
@@ -60,6 +62,7 @@ HRESULT data_file_manager::GetUndownloadRanges(IRangesSetter* setter, std::uint6
 
 void data_file_manager::write(const file_piece& piece, std::string_view url) {
     vorhelm_assert(piece.where.length() != 0 || piece.where.pos() == 0);
+    if (closed_) return;
     namer_.note_first_source(url);
     if (std::exchange(first_write_pending_, false)) {
         if (parameters_.is_continued_task) info_.state = result_state::data_flowing;

@@ -295,6 +295,17 @@ TEST_F(task_files, that_cannot_be_created_fail_the_task_and_let_pipes_drain) {
     EXPECT_FALSE(has_come(message_file_result));
 }
 
+TEST_F(task_files, that_are_closed_want_no_bytes_and_notify_nobody) {
+    run([&] {
+        files().set_known_size(block);
+        files().close_files();
+        EXPECT_EQ(missing(), text({}));
+        write({0, 100});
+        EXPECT_THAT(messages, IsEmpty());
+    });
+    EXPECT_THAT(names(), IsEmpty());
+}
+
 TEST_F(task_files, give_a_pre_download_its_cid_from_the_cache_or_the_disk) {
     const std::uint64_t size = 100'000;
     const auto cid = calc_cid(
