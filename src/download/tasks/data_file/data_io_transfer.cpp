@@ -94,6 +94,7 @@ HRESULT data_io_transfer::OnFlushed(std::uint32_t count, const io_unit_ranges* e
 }
 
 HRESULT data_io_transfer::OnReadCompleted(std::uint32_t count, const io_unit_ranges* entries) {
+    const com_ptr<IUnknown> alive(&owner_);
     return catch_bad_alloc([&] {
         const range_queue ranges = own_ranges(count, entries);
         reader_.on_data_readable(ranges);
@@ -103,6 +104,7 @@ HRESULT data_io_transfer::OnReadCompleted(std::uint32_t count, const io_unit_ran
 
 HRESULT data_io_transfer::OnReadFailed(std::uint32_t count, const io_unit_ranges* entries,
                                        std::uint32_t error) {
+    const com_ptr<IUnknown> alive(&owner_);
     return catch_bad_alloc([&] {
         const range_queue ranges = own_ranges(count, entries);
         reader_.on_read_failed(ranges, error);
@@ -112,6 +114,7 @@ HRESULT data_io_transfer::OnReadFailed(std::uint32_t count, const io_unit_ranges
 
 HRESULT data_io_transfer::OnUnitError(std::uint32_t unit, std::uint32_t error) {
     if (unit != unit_) return S_OK;
+    const com_ptr<IUnknown> alive(&owner_);
     return catch_bad_alloc([&] {
         if (writer_) writer_->on_write_failed(error);
         reader_.on_unit_error(error);

@@ -31,8 +31,9 @@ class data_io_transfer final
     : public plugin_support::counted<plugin_support::CUnknownMultiThread, IFileIoSystemEvents>,
       public block_reader {
 public:
-    explicit data_io_transfer(file_io_read_complete_callback& reader)
-        : counted("data_io_transfer"), reader_(reader) {}
+    // The transfer is a member of `owner`, which it references while `reader` is called.
+    data_io_transfer(IUnknown& owner, file_io_read_complete_callback& reader)
+        : counted("data_io_transfer"), owner_(owner), reader_(reader) {}
     ~data_io_transfer() override { close(); }
 
     // Sets the callbacks beside the owner's. Either may be null.
@@ -76,6 +77,7 @@ private:
     range_queue own_ranges(std::uint32_t count, const io_unit_ranges* entries) const;
 
     const plugin_support::file_io_system cache_ = plugin_support::module_file_io_system;
+    IUnknown& owner_;
     file_io_read_complete_callback& reader_;
     file_io_read_complete_callback* second_reader_ = nullptr;
     file_io_write_complete_callback* writer_ = nullptr;

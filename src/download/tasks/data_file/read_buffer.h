@@ -54,7 +54,7 @@ private:
 
     range_queue readable_;
     std::string path_;
-    data_io_transfer transfer_{*this};
+    data_io_transfer transfer_{*this, *this};
 };
 
 } // namespace ferrant

@@ -13,6 +13,7 @@ struct listener final : platform::com_object<IDataInputEvents> {
     HRESULT OnRangeResult(std::int32_t code, std::uint64_t position, std::uint64_t length) override {
         notices.push_back(std::to_string(code) + ' ' +
                           range_queue(range(position, length)).to_short_string());
+        held = nullptr;
         return S_OK;
     }
     HRESULT OnRangesChanged(tagRANGE_ARRAY all, tagRANGE_ARRAY changed) override {
@@ -27,6 +28,7 @@ struct listener final : platform::com_object<IDataInputEvents> {
     }
 
     std::vector<std::string> notices;
+    com_ptr<IDataInput> held; // released at the next result
 };
 
 class data_inputs : public task_test {
@@ -82,6 +84,18 @@ TEST_F(data_inputs, can_be_put_over_the_finished_file) {
         EXPECT_EQ(read(*buffer, {0, 5000}), content.copy({0, 5000}));
         buffer = nullptr;
     });
+}
+
+TEST_F(data_inputs, may_be_released_by_a_listener_during_its_notice) {
+    folder.write("file", content.copy({0, 5000}));
+    run([&] {
+        const auto buffer = com_ptr<read_buffer>::attach(new read_buffer);
+        buffer->open_unit(folder.path("file"), 5000, range(0, 5000), unit_access::read_only);
+        buffer->Advise(sink.get());
+        sink->held = com_ptr<IDataInput>(buffer.get());
+        EXPECT_EQ(read(*buffer, {0, 5000}), "");
+    });
+    wait_until([&] { return !sink->held; });
 }
 
 TEST_F(data_inputs, of_peers_announce_verified_ranges_in_place_of_stored_ones) {
