@@ -19,11 +19,9 @@ public:
 
     // The type is "tmpfs" or "ext4".
     explicit small_volume(const std::string& type, std::size_t bytes = size) {
-        static const bool alone =
-            unshare(CLONE_NEWNS) == 0 && mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
         const std::string length = std::to_string(bytes);
         std::filesystem::create_directory(native());
-        mounted_ = alone &&
+        mounted_ = has_own_mounts_ &&
                    (type == "tmpfs" ? mount("", native().c_str(), "tmpfs", 0, ("size=" + length).c_str()) == 0
                                     : runs("truncate -s " + length + ' ' + image()) &&
                                           runs("mkfs.ext4 -qm0 " + image()) && mount_image());
@@ -54,6 +52,10 @@ private:
     static bool runs(const std::string& command) {
         return std::system(("PATH=$PATH:/usr/sbin:/sbin; " + command + " >/dev/null 2>&1").c_str()) == 0;
     }
+
+    // Set before main: a thread that already runs would stay in the old mount namespace and see no volume.
+    static inline const bool has_own_mounts_ =
+        unshare(CLONE_NEWNS) == 0 && mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
 
     scratch_folder folder_;
     bool mounted_ = false;
