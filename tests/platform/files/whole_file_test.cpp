@@ -87,6 +87,20 @@ TEST(whole_file, kept_open_is_private_and_leaves_no_temporary_file) {
     EXPECT_EQ(last_error(), file_not_found);
 }
 
+TEST(whole_file, kept_open_survives_a_power_cut) {
+    const small_volume volume("ext4");
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    for (const std::string last : {"created", "replaced"}) {
+        const std::string path = volume.path(last);
+        unique_handle file = create_whole_file(path, "created");
+        ASSERT_TRUE(last == "created" || replace_whole_file(file, path, last));
+        ASSERT_TRUE(volume.cut_power());
+        file.reset();
+        ASSERT_TRUE(volume.remount());
+        EXPECT_EQ(read_whole_file(path), last);
+    }
+}
+
 // Returns true if the file can be read whole, and every way to change it is refused.
 bool is_claimed(const std::string& path) {
     const auto refused = [](bool succeeded) { return !succeeded && last_error() == sharing_violation; };
