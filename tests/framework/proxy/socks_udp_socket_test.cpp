@@ -69,6 +69,10 @@ protected:
 
 TEST_F(socks_udp_socket, sends_the_window_behind_a_header_to_a_relay_given_by_name) {
     ASSERT_EQ(bind_to_relay("\3\x0Arelay.test"), 0);
+    platform::endpoint reported;
+    started.run([&] { EXPECT_EQ(socket->GetLocalAddress(&reported.address, &reported.port), S_OK); });
+    EXPECT_EQ(reported, (platform::endpoint{loopback, relay.port()}));
+
     request writing(started, "--hello--");
     writing->SetOpBufferRange(2, 5);
     writing->SetPeerAddress(inet_addr("192.0.2.1"), 53);
@@ -127,6 +131,17 @@ TEST_F(socks_udp_socket, reports_why_it_cannot_be_bound) {
     EXPECT_EQ(
         binding.run([&](auto* operation) { return socket->BindAsync(loopback, relay.port(), operation); }),
         (outcome{platform::socket_address_in_use, 0}));
+}
+
+TEST_F(socks_udp_socket, aborts_a_write_when_it_is_closed) {
+    ASSERT_EQ(bind_to_relay(), 0);
+    request writing(started, std::string(1400, 'x')), second(started, "x");
+    started.run([&] {
+        EXPECT_EQ(socket->Write(writing.get()), S_OK);
+        EXPECT_EQ(socket->Write(second.get()), E_UNEXPECTED);
+        EXPECT_EQ(socket->Close(), S_OK);
+    });
+    EXPECT_EQ(writing.wait(), (outcome{E_ABORT, 0}));
 }
 
 // With the whole reply, Close races with the look-up.

@@ -155,5 +155,17 @@ TEST_F(verify_proxy_with_fast_clock, gives_up_on_a_silent_proxy) {
     EXPECT_EQ(verify(proxy_record(SOCKS5_PROXY, proxy.port())).get(), proxy_unreachable);
 }
 
+// Timers fire in order, so the test's timeout comes before the answer however slow the machine is.
+TEST_F(verify_proxy_with_fast_clock, waits_no_longer_than_30_seconds_for_an_http_answer) {
+    auto result = verify(proxy_record(HTTP_PROXY, proxy.port()));
+    const plain_socket client = proxy.serve({{http_request(), ""}});
+    started.run([] {}); // the send's completion, which starts the receive, is queued by now
+    const auto late = platform::make_object<timer_sink>();
+    late->on_timer = [&](auto) { client.send("HTTP/1.1 200 OK\r\n\r\n"); };
+    started.run([&] { started.frame->SetTimer(late.get(), 1, 30'001, false); });
+    EXPECT_EQ(result.get(), proxy_test_failed);
+    started.run([&] { started.frame->KillTimers(late.get()); });
+}
+
 } // namespace
 } // namespace framework
