@@ -41,10 +41,8 @@ public:
         return added;
     }
     plain_socket connect() const {
-        plain_socket client(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-        const sockaddr_in to{
-            .sin_family = AF_INET, .sin_port = htons(port_), .sin_addr = {htonl(INADDR_LOOPBACK)}};
-        EXPECT_EQ(::connect(client.get(), reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
+        plain_socket client = connect_to_loopback(port_);
+        EXPECT_NE(client.get(), -1);
         return client;
     }
     void close() {
@@ -271,18 +269,41 @@ TEST(port_less_mode, wakes_only_the_last_accept_of_a_listener) {
     EXPECT_EQ(first.wait(), aborted);
 }
 
-TEST(port_less_mode, admits_a_queued_accept_when_a_released_listener_makes_room) {
-    started_frame started(port_less_mode);
-    open_listener full(started), server(started);
-    for (std::size_t i = 0; i < accept_manager::max_accepting; ++i) full.accept();
-    const plain_socket client = server.connect();
-    request& queued = server.accept();
-    started.run([] {});
-    EXPECT_FALSE(queued.has_ended());
+TEST(port_less_mode, admits_a_queued_accept_when_there_is_room) {
+    const std::function<void(open_listener&)> ways_to_make_room[] = {
+        [](open_listener& full) { full.connect(); },
+        [](open_listener& full) {
+            full.accepts.clear();
+            full.listener = nullptr;
+        },
+    };
+    for (const auto& make_room : ways_to_make_room) {
+        started_frame started(port_less_mode);
+        open_listener full(started), server(started);
+        for (std::size_t i = 0; i < accept_manager::max_accepting; ++i) full.accept();
+        const plain_socket client = server.connect();
+        request& queued = server.accept();
+        started.run([] {});
+        EXPECT_FALSE(queued.has_ended());
 
-    full.accepts.clear();
-    full.listener = nullptr;
-    EXPECT_EQ(queued.wait(), succeeded_without_bytes);
+        make_room(full);
+        EXPECT_EQ(queued.wait(), succeeded_without_bytes);
+    }
+}
+
+TEST(port_less_mode, aborts_and_releases_the_accepts_of_an_open_listener_at_the_stop) {
+    started_frame started(port_less_mode);
+    const com_ptr<IAsynTcpListener2> listener = open_listener(started).listener;
+    com_ptr<IAsynIoOperation> accept;
+    started.run([&] {
+        started.frame->CreateAsynIoOperation(make_object<operation_sink>().get(), accept.out());
+        accept->SetOpParam(0);
+        EXPECT_EQ(listener->Accept(accept.get()), S_OK);
+        accept->Detach();
+    });
+    started.stop();
+    EXPECT_EQ(outcome_of(accept.get()), aborted);
+    EXPECT_EQ(accept.detach()->Release(), 0u);
 }
 
 // ---- UI mode ----
@@ -328,6 +349,17 @@ TEST_F(in_ui_thread, does_not_nest_callbacks_when_one_dispatches) {
     frame->PostMessage(sink.get(), 1, 0, 0);
     dispatch_until_done();
     EXPECT_THAT(returned, ElementsAre(1, 2));
+}
+
+TEST_F(in_ui_thread, releases_an_operation_that_was_forwarded_at_the_stop) {
+    com_ptr<IAsynIoOperation> operation;
+    frame->CreateAsynIoOperation(make_object<operation_sink>().get(), operation.out());
+    operation->SetOpParam(0);
+    ASSERT_EQ(frame->PostCompletion(operation.get()), S_OK);
+    operation->Detach();
+    platform::wait(platform::current_message_queue());
+    EXPECT_EQ(plugin->Uninit(), S_OK);
+    EXPECT_EQ(operation.detach()->Release(), 0u);
 }
 
 TEST_F(in_ui_thread, abandons_what_was_forwarded_at_the_stop_and_starts_again) {
