@@ -1,3 +1,5 @@
+#include "support/scratch_folder.h"
+
 #include <array>
 #include <csignal>
 #include <cstdio>
@@ -11,13 +13,17 @@
 
 namespace {
 
+std::filesystem::path build_folder() {
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path();
+}
+
 // Norvek as it is started in a shell, with its output in a pipe.
 class started_norvek {
 public:
-    started_norvek() {
+    explicit started_norvek(const std::filesystem::path& folder = build_folder()) {
         std::array<int, 2> ends;
         if (pipe(ends.data()) != 0) std::abort();
-        const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "Norvek";
+        const auto program = folder / "Norvek";
         process_ = fork();
         if (process_ == 0) {
             dup2(ends[1], STDOUT_FILENO);
@@ -60,6 +66,19 @@ private:
 TEST(norvek, unloads_its_plugins_before_it_ends) {
     started_norvek norvek;
     ASSERT_TRUE(norvek.prints("runs. Ctrl-C ends it."));
+    ASSERT_TRUE(norvek.prints("loaded Sibbet.dll"));
+    EXPECT_EQ(norvek.end(SIGINT), 0);
+    EXPECT_TRUE(norvek.prints("unloaded Sibbet.dll"));
+}
+
+// A timer loads this plug-in, and in UI mode timers fire only while the main thread dispatches its messages.
+TEST(norvek, runs_the_frame_in_ui_mode) {
+    const scratch_folder folder;
+    for (const char* const file :
+         {"Norvek", "libplatform.so", "Yemmet.dll", "Pindrel.dll", "framework.dll", "Sibbet.dll"})
+        copy_file(build_folder() / file, folder.native() / file);
+    folder.write("i18n_config.ini", "[asyn_frame_i]\nrun_in_ui_thread_o=1\n");
+    started_norvek norvek(folder.native());
     ASSERT_TRUE(norvek.prints("loaded Sibbet.dll"));
     EXPECT_EQ(norvek.end(SIGINT), 0);
     EXPECT_TRUE(norvek.prints("unloaded Sibbet.dll"));
