@@ -66,7 +66,8 @@ struct IAsynFrame : IUnknown {
     virtual HRESULT KillTimers(IAsynTimerEvents* sink) = 0;
 
     // Registers the sink for messages and holds a reference to it. Returns E_UNEXPECTED if it is already
-    // registered. The other message methods return E_UNEXPECTED for a sink that is not registered.
+    // registered, and E_INVALIDARG for null. The other message methods return E_UNEXPECTED for a sink that is
+    // not registered.
     virtual HRESULT RegisterMessageSink(IAsynMessageEvents* sink) = 0;
     // Cancels the sink's queued messages as CancelMessages does, then releases the sink.
     virtual HRESULT UnregisterMessageSink(IAsynMessageEvents* sink) = 0;
@@ -137,9 +138,12 @@ struct IAsynFrame : IUnknown {
     virtual HRESULT CreateSpeedLimitSocket(IAsynTcpSocket* inner, ISpeedLimit* read, ISpeedLimit* write,
                                            IAsynTcpSocket** out) = 0;
 
-    // The limits on outgoing connections. The setters return E_INVALIDARG for 0, the getters for null.
+    // The limits on outgoing connections. A connection counts from the start of its look-up or connect until
+    // its socket is closed, even if the connect failed; accepted ones do not count. The setters return
+    // E_INVALIDARG for 0 and have no effect unless the frame runs; the getters return E_INVALIDARG for null.
 
-    // Sets the maximum number of half-open connects; further connects wait. The settings may lower it.
+    // Sets the maximum number of half-open connects; further connects wait. The limit in effect may be lower:
+    // the settings cap it, and reserve some connects for other programs (2 by default).
     virtual HRESULT SetMaxSynCount(std::uint32_t count) = 0;
     // Gets the maximum number of half-open connects that is in effect.
     virtual HRESULT GetMaxSynCount(std::uint32_t* count) = 0;
@@ -152,8 +156,10 @@ struct IAsynFrame : IUnknown {
     // Gets the number of open connections.
     virtual HRESULT GetConnectionCount(std::uint32_t* count) = 0;
 
-    // Tests a proxy and blocks until the test is over; setting `event` cancels it. Type 1 logs in to a SOCKS5
-    // proxy and type 2 sends an HTTP request; any other type is changed to 3 and only connects.
+    // Tests a proxy and blocks until the test is over. Type 1 logs in to a SOCKS5 proxy and type 2 sends an
+    // HTTP request; any other type is changed to 3 and only connects. `event` is the handle of an event,
+    // which the call resets first; setting it after that cancels the test. In port-less mode, which has no
+    // receive timeouts, a silent proxy keeps the call waiting until it is cancelled or the frame stops.
     // Returns S_OK whatever the outcome, which is stored in `result` as a proxy_test_result.
     // Returns E_ACCESSDENIED on the frame thread, which has to do the I/O, and E_INVALIDARG for a null
     // argument, a length above 256 or an empty host (result 1).

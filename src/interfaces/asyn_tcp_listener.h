@@ -5,6 +5,9 @@
 struct IAsynIoOperation;
 
 // A listening TCP socket. A completed Accept operation carries the new IAsynTcpSocket as its object.
+//
+// Through a SOCKS5 proxy, the proxy chooses the address and the port, and there is one connection to accept:
+// a further Accept completes with -1. Errors are those of IAsynProxyTcpSocket.
 struct IAsynTcpListener : IUnknown {
     static constexpr guid iid = "{91AAF082-BA4B-4C28-B042-D3CAB0244E8F}"_guid;
 
