@@ -190,11 +190,7 @@ TEST_F(task_blocks, of_all_other_sources_can_be_taken_back) {
         EXPECT_EQ(missing(), text({range::between(block + 5000, size)}));
         EXPECT_EQ(files().record().ranges.by_url.size(), 1);
     });
-    wait_until([&] { // without a further write or a close
-        cfgdata_info saved;
-        cfgfile_manager(folder.path("file.vq.cfg"), cfgfile_manager::access::read_only).read_cfg(saved);
-        return saved.ranges.downloaded == range(0, block + 5000);
-    });
+    wait_until([&] { return saved_ranges() == range(0, block + 5000); }); // without a write or a close
     run([&] { write(range::between(block + 5000, size)); });
     expect_completion(size);
 }
@@ -209,6 +205,25 @@ TEST_F(task_blocks, are_all_on_the_disk_when_a_stop_is_answered) {
     });
     take(message_writes_done);
     run([&] { EXPECT_EQ(files().record().ranges.downloaded.to_short_string(), text({{0, 5100}})); });
+}
+
+TEST_F(task_blocks, that_are_taken_back_do_not_hold_up_a_stop) {
+    run([&] {
+        write({0, 5000});
+        files().request_completion();
+        files().discard_ranges(range(0, 100));
+    });
+    take(message_writes_done);
+}
+
+TEST_F(task_blocks, under_repair_are_kept_by_a_stop) {
+    run([&] {
+        hold(block_1);
+        write({block, 5000});
+    });
+    drain();
+    new_task();
+    EXPECT_EQ(saved_ranges(), range(block, 5000));
 }
 
 TEST_F(task_blocks, that_complete_the_file_still_answer_a_stop) {

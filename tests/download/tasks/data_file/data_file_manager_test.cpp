@@ -141,6 +141,44 @@ TEST_F(task_files, start_over_with_the_same_size) {
     expect_completion(block);
 }
 
+TEST_F(task_files, name_no_old_bytes_once_new_ones_can_be_written) {
+    leave_partial_download(block, {0, 5000});
+    ASSERT_EQ(continue_task(), no_task_error);
+    run([&] {
+        files().reset_files();
+        write({0, 100});
+        EXPECT_EQ(saved_ranges(), range_queue());
+    });
+}
+
+TEST_F(task_files, that_are_stopped_during_their_creation_answer_when_asked_again) {
+    run([&] {
+        files().set_known_size(block);
+        write({0, 5000});
+        files().request_completion();
+    });
+    expect_file_result(file_operation::create_file, no_task_error);
+    EXPECT_FALSE(has_come(message_writes_done));
+    drain();
+    new_task();
+    EXPECT_EQ(saved_ranges(), range(0, 5000));
+}
+
+TEST_F(task_files, that_are_stopped_with_a_settled_size_are_whole_when_continued) {
+    create(0);
+    run([&] {
+        write({0, block + 5000});
+        files().set_size_from_downloaded();
+    });
+    drain();
+    ASSERT_EQ(continue_task(), no_task_error);
+    run([&] {
+        ASSERT_EQ(missing(), text({}));
+        files().new_bcid_operation();
+    });
+    if (!HasFatalFailure()) expect_completion(block + 5000);
+}
+
 TEST_F(task_files, that_start_over_during_a_stop_still_answer_it) {
     create(3 * block);
     run([&] {
@@ -237,9 +275,7 @@ TEST_F(task_files, forget_what_a_cut_data_file_lacks_before_it_grows_again) {
     leave_partial_download(block, {0, 20'000});
     std::filesystem::resize_file(folder.native() / "file.vq", 5000);
     ASSERT_EQ(continue_task(), no_task_error);
-    cfgdata_info saved;
-    cfgfile_manager(folder.path("file.vq.cfg"), cfgfile_manager::access::read_only).read_cfg(saved);
-    EXPECT_EQ(saved.ranges.downloaded.to_short_string(), text({{0, 5000}}));
+    EXPECT_EQ(saved_ranges().to_short_string(), text({{0, 5000}}));
 }
 
 TEST_F(task_files, can_be_continued_after_the_last_rename_failed) {

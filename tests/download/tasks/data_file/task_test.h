@@ -108,6 +108,12 @@ protected:
         EXPECT_TRUE(content_on_disk(folder.native() / name) == content.copy({0, size}));
         EXPECT_FALSE(has_come(message_file_result) && take(message_file_result).argument != no_task_error);
     }
+    // Returns the ranges that the progress file names now.
+    range_queue saved_ranges() const {
+        cfgdata_info saved;
+        cfgfile_manager(folder.path("file.vq.cfg"), cfgfile_manager::access::read_only).read_cfg(saved);
+        return saved.ranges.downloaded;
+    }
     std::vector<std::string> names() const { return names_on_disk(folder.native()); }
 
     // For the frame thread.
