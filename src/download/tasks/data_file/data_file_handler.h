@@ -51,7 +51,9 @@ public:
 
     // Takes the size from the file information, and discards what lies beyond it.
     void size_changed();
-    // Does the same for a size that is final because the source has ended, even if it is 0.
+    // Does the same for a size that is final because the source has ended, even if it is 0. The block size
+    // stays that of an unknown size, so a large file is not read back to be hashed again. Its GCID is then
+    // comparable only with those of the same block size, which is stored and reported with it.
     void size_settled();
     // Calculates all BCIDs anew if the block size is another one.
     void set_block_size(std::uint32_t block_size);
