@@ -26,7 +26,7 @@ void file_transfers::start(io_request& transfer) {
         ensure_thread();
         if (is_serialized) held_back_.try_emplace(file);
     } catch (const std::exception&) {
-        return finish(transfer, not_enough_memory, 0);
+        return fail(transfer, not_enough_memory);
     }
     add_waiting(transfer);
     changed_.notify_one();
@@ -35,7 +35,7 @@ void file_transfers::start(io_request& transfer) {
 void file_transfers::cancel(const file_object& file) {
     const std::scoped_lock hold(lock_);
     if (const auto held = held_back_.find(&file); held != held_back_.end())
-        while (!held->second.empty()) finish(held->second.pop(), operation_aborted, 0);
+        while (!held->second.empty()) fail(held->second.pop(), operation_aborted);
     request_list others;
     while (!waiting_.empty()) {
         io_request& transfer = waiting_.pop();
@@ -45,7 +45,7 @@ void file_transfers::cancel(const file_object& file) {
         }
         --waiting_count_;
         if (is_cached_write(transfer)) held_back_.erase(&file);
-        finish(transfer, operation_aborted, 0);
+        fail(transfer, operation_aborted);
     }
     waiting_ = others;
     became_idle_.notify_all();
@@ -100,18 +100,41 @@ void file_transfers::run() {
 }
 
 void file_transfers::carry_out(io_request& transfer) {
+    const file_object& file = *transfer.file_;
+    move_data(transfer);
+    if (!is_cached_write(transfer)) return deliver(transfer);
+    io_request* const second = take_second_write(file);
+    if (second) move_data(*second);
+    release_next_write(file);
+    deliver(transfer);
+    if (second) deliver(*second);
+}
+
+// Waking the queue's thread costs a quarter as much as copying 256 KiB, so two writes share one wake-up.
+// Returns null unless two more would remain to keep this thread busy while the client starts new ones.
+io_request* file_transfers::take_second_write(const file_object& file) {
+    const std::scoped_lock hold(lock_);
+    request_list& held = held_back_.at(&file);
+    return held.has_at_least(3) ? &held.pop() : nullptr;
+}
+
+void file_transfers::move_data(io_request& transfer) {
     file_object& file = *transfer.file_;
     const page_list memory{{transfer.pages_, transfer.page_count_}, transfer.size_};
     const transfer_result result = transfer.kind_ == io_request::kind::read
                                        ? file.read(transfer.position_, memory)
                                        : file.write(transfer.position_, memory);
-    if (is_cached_write(transfer)) release_next_write(file);
-    finish(transfer, result.error, result.bytes);
+    transfer.error = result.error;
+    transfer.bytes = static_cast<std::uint32_t>(result.bytes);
 }
 
-void file_transfers::finish(io_request& transfer, std::uint32_t error, std::size_t bytes) {
+void file_transfers::fail(io_request& transfer, std::uint32_t error) {
     transfer.error = error;
-    transfer.bytes = static_cast<std::uint32_t>(bytes);
+    transfer.bytes = 0;
+    deliver(transfer);
+}
+
+void file_transfers::deliver(io_request& transfer) {
     transfer.file_.reset();
     finished_(transfer);
 }

@@ -40,7 +40,10 @@ private:
     void release_next_write(const file_object& file);
     void run();
     void carry_out(io_request& transfer);
-    void finish(io_request& transfer, std::uint32_t error, std::size_t bytes);
+    io_request* take_second_write(const file_object& file);
+    static void move_data(io_request& transfer);
+    void fail(io_request& transfer, std::uint32_t error);
+    void deliver(io_request& transfer);
 
     static constexpr std::size_t max_threads = 4; // more would only make a disk seek
 

@@ -14,6 +14,11 @@ public:
     bool empty() const { return !first_; }
     io_request& front() const { return *first_; }
 
+    bool has_at_least(std::size_t count) const {
+        for (const io_request* next = first_; next && count > 0; next = next->next_) --count;
+        return count == 0;
+    }
+
     void push(io_request& request) {
         request.next_ = nullptr;
         if (first_)
