@@ -147,6 +147,9 @@ private:
 template <class Writer>
 void write_files(benchmark::State& state, const workload& work) {
     Writer writer(work);
+    // Warms up: a virtual machine must fetch memory that has been free for a while from its host.
+    writer.write_file();
+    unlink(file_name.data());
     for (auto _ : state) {
         writer.write_file();
         state.PauseTiming();
