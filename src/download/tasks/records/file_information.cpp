@@ -31,18 +31,6 @@ void file_information::remove_received(const range_queue& ranges) {
     received_.remove_ranges(ranges.ranges());
 }
 
-range_queue file_information::merge_received(const range_queue& ranges) {
-    const scoped_lock guard(lock_);
-    range_queue added, gaps;
-    // Range by range: this runs for every write, and must not walk all that was received.
-    for (const range& r : ranges.ranges()) {
-        received_.gaps_in(r, gaps);
-        added.add_ranges(gaps.ranges());
-        received_.add_range(r);
-    }
-    return added;
-}
-
 std::uint64_t file_information::received_length() const {
     const scoped_lock guard(lock_);
     return is_size_known() ? received_.total_length() : 0;

@@ -36,8 +36,6 @@ public:
     void clear_received() { set_received({}); }
     void add_received(const range_queue& ranges);
     void remove_received(const range_queue& ranges);
-    // Adds the ranges and returns the parts of them that had not been received before.
-    range_queue merge_received(const range_queue& ranges);
 
     // Returns the number of bytes received, or 0 while the size is unknown.
     std::uint64_t received_length() const;

@@ -73,8 +73,7 @@ TEST(file_information, counts_received_bytes_only_with_a_known_size) {
     task_information info;
     file_information& file = *info.file_info_ptr();
     file.add_received(range_list{{10, 10}, {30, 10}});
-    EXPECT_THAT(file.merge_received(range_list{{0, 35}, {38, 12}}).ranges(),
-                ElementsAre(range(0, 10), range(20, 10), range(40, 10)));
+    file.add_received(range_list{{0, 35}, {38, 12}});
     EXPECT_EQ(file.received_length(), 0);
     EXPECT_FALSE(file.is_complete() || file.holds_cid_samples());
 
