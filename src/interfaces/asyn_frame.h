@@ -20,7 +20,7 @@ struct IAsynTimerEvents;
 struct IAsynUdpSocket;
 struct IAsynUdpSocket2;
 struct ISpeedLimit;
-struct system_proxy_record;
+struct proxy_record;
 
 // The outcome of IAsynFrame::VerifyProxy.
 enum proxy_test_result : std::uint32_t {
@@ -163,7 +163,7 @@ struct IAsynFrame : IUnknown {
     // Returns S_OK whatever the outcome, which is stored in `result` as a proxy_test_result.
     // Returns E_ACCESSDENIED on the frame thread, which has to do the I/O, and E_INVALIDARG for a null
     // argument, a length above 256 or an empty host (result 1).
-    virtual HRESULT VerifyProxy(system_proxy_record* proxy, std::intptr_t event, std::uint32_t* result) = 0;
+    virtual HRESULT VerifyProxy(proxy_record* proxy, std::intptr_t event, std::uint32_t* result) = 0;
 
     // Gets the size of a slip: one page of the memory pool, the unit of scatter and gather transfers.
     virtual HRESULT GetSlipSize(std::uint32_t* size) = 0;

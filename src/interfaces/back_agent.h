@@ -11,7 +11,7 @@ struct IBackAgent : IUnknown {
 
     virtual HRESULT Advise(IBackAgentEvents* sink) = 0;
     virtual HRESULT Unadvise(IBackAgentEvents* sink) = 0;
-    virtual HRESULT SetProxy(const system_proxy_record* proxy) = 0;
+    virtual HRESULT SetProxy(const proxy_record* proxy) = 0;
     virtual HRESULT GetVersion(std::uint32_t* version) = 0;
     virtual HRESULT GetCommandVersion(std::uint32_t* version) = 0;
     // Creates a command sender for one server, not yet open. `type` is 0, 2, 4 or 5.

@@ -1,23 +1,8 @@
 #pragma once
 
+#include "interfaces/proxy_record.h"
 #include "interfaces/string_setter.h"
 #include "interfaces/tag_string.h"
-
-// An inline string of at most N bytes, for fixed-size records.
-template <std::size_t N>
-struct fixed_text {
-    std::uint32_t length;
-    char data[N];
-};
-
-struct system_proxy_record {
-    std::int32_t type; // 0 none, 1 SOCKS, 2 HTTP, 3 FTP
-    fixed_text<256> host;
-    std::uint32_t port;
-    fixed_text<256> user;
-    fixed_text<256> password;
-};
-static_assert(sizeof(system_proxy_record) == 788);
 
 struct fixed_url_record {
     fixed_text<256> scheme; // with "://"
@@ -33,8 +18,7 @@ static_assert(sizeof(fixed_url_record) == 2072);
 struct IDownloadLibUtility : IUnknown {
     static constexpr guid iid = "{9A2A3830-B6E8-41F6-BF6C-6563477D04E9}"_guid;
 
-    virtual HRESULT GetSystemProxy(system_proxy_record* http, system_proxy_record* ftp,
-                                   system_proxy_record* https) = 0;
+    virtual HRESULT GetSystemProxy(proxy_record* http, proxy_record* ftp, proxy_record* https) = 0;
     virtual HRESULT IsSupportedProtocol(tagSTRING scheme) = 0;
     virtual HRESULT GetFileNameFromUrl(IStringSetter* name, tagSTRING url) = 0;
     virtual HRESULT ParseUrl(tagSTRING url, fixed_url_record* parsed) = 0;

@@ -9,7 +9,7 @@
 class listing_agent final : public platform::com_object<IBackAgent> {
     HRESULT Advise(IBackAgentEvents*) override { return E_NOTIMPL; }
     HRESULT Unadvise(IBackAgentEvents*) override { return E_NOTIMPL; }
-    HRESULT SetProxy(const system_proxy_record*) override { return E_NOTIMPL; }
+    HRESULT SetProxy(const proxy_record*) override { return E_NOTIMPL; }
     HRESULT GetVersion(std::uint32_t*) override { return E_NOTIMPL; }
     HRESULT GetCommandVersion(std::uint32_t*) override { return E_NOTIMPL; }
     HRESULT CreateCommandSender(std::int32_t, std::uint32_t, const char*, std::uint32_t,

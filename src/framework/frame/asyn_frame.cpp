@@ -289,7 +289,7 @@ HRESULT CAsynFrame::CreateSock5UdpSocket(socks5_proxy proxy, IAsynUdpSocket2** o
         [&] { *out = platform::make_object<CAsynSock5UdpSocket>(*this, engine_, copy_of(proxy)).detach(); });
 }
 
-HRESULT CAsynFrame::VerifyProxy(system_proxy_record* proxy, std::intptr_t event, std::uint32_t* result) {
+HRESULT CAsynFrame::VerifyProxy(proxy_record* proxy, std::intptr_t event, std::uint32_t* result) {
     if (in_frame_thread()) return E_ACCESSDENIED;
     if (!proxy || event == 0 || !result) return E_INVALIDARG;
     return catch_bad_alloc([&] { return proxy_tester_.verify(*proxy, platform::handle{event}, *result); });

@@ -77,7 +77,7 @@ public:
     HRESULT CreateSock5TcpListener(socks5_proxy proxy, tagSTRING target_host, std::uint16_t target_port,
                                    IAsynTcpListener** out) override;
     HRESULT CreateSock5UdpSocket(socks5_proxy proxy, IAsynUdpSocket2** out) override;
-    HRESULT VerifyProxy(system_proxy_record* proxy, std::intptr_t event, std::uint32_t* result) override;
+    HRESULT VerifyProxy(proxy_record* proxy, std::intptr_t event, std::uint32_t* result) override;
 
     HRESULT SetMaxSynCount(std::uint32_t count) override;
     HRESULT GetMaxSynCount(std::uint32_t* count) override;

@@ -13,7 +13,7 @@ bool is_valid(const fixed_text<Capacity>& text) {
     return text.length <= Capacity;
 }
 
-proxy_info copy_of(const system_proxy_record& record) {
+proxy_info copy_of(const proxy_record& record) {
     return {record.type,
             {record.host.data, record.host.length},
             static_cast<std::uint16_t>(record.port),
@@ -85,8 +85,7 @@ private:
     std::unique_ptr<proxy_verifier> verifier_; // frame thread only
 };
 
-HRESULT proxy_tester::verify(system_proxy_record& record, platform::handle cancel_event,
-                             std::uint32_t& result) {
+HRESULT proxy_tester::verify(proxy_record& record, platform::handle cancel_event, std::uint32_t& result) {
     if (record.host.length == 0) {
         result = proxy_unreachable;
         return E_INVALIDARG;

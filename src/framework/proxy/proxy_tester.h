@@ -16,7 +16,7 @@ public:
         : engine_(engine), messages_(messages) {}
 
     // Does the work of IAsynFrame::VerifyProxy, on any thread but the frame's. Throws std::bad_alloc.
-    HRESULT verify(system_proxy_record& record, platform::handle cancel_event, std::uint32_t& result);
+    HRESULT verify(proxy_record& record, platform::handle cancel_event, std::uint32_t& result);
 
     // Ends the running tests with proxy_test_not_run. Called on the frame thread when its loop has ended, and
     // before plug-ins unload: they may wait for a thread that is in verify.

@@ -36,7 +36,7 @@ bool copy(const fixed_text<N>& from, std::string& to) {
     return true;
 }
 
-bool copy(const proxy_info& from, system_proxy_record& to) {
+bool copy(const proxy_info& from, proxy_record& to) {
     to.type = from.proxy_type;
     to.port = from.port;
     return copy(from.host, to.host) && copy(from.user, to.user) && copy(from.password, to.password);
@@ -44,8 +44,7 @@ bool copy(const proxy_info& from, system_proxy_record& to) {
 
 } // namespace
 
-HRESULT CDownloadLibUtility::GetSystemProxy(system_proxy_record* http, system_proxy_record* ftp,
-                                            system_proxy_record* https) {
+HRESULT CDownloadLibUtility::GetSystemProxy(proxy_record* http, proxy_record* ftp, proxy_record* https) {
     if (!http || !ftp || !https) return S_FALSE;
     return catch_bad_alloc([&] {
         const system_proxy proxies = system_proxy::read();

@@ -7,8 +7,7 @@ namespace pindrel {
 
 class CDownloadLibUtility final : public platform::com_object<IDownloadLibUtility> {
 public:
-    HRESULT GetSystemProxy(system_proxy_record* http, system_proxy_record* ftp,
-                           system_proxy_record* https) override;
+    HRESULT GetSystemProxy(proxy_record* http, proxy_record* ftp, proxy_record* https) override;
     HRESULT IsSupportedProtocol(tagSTRING scheme) override;
     HRESULT GetFileNameFromUrl(IStringSetter* name, tagSTRING url) override;
     HRESULT ParseUrl(tagSTRING url, fixed_url_record* parsed) override;

@@ -74,7 +74,7 @@ protected:
         EXPECT_EQ(transfer.text(4), "pong");
     }
 
-    std::uint32_t verify(system_proxy_record record) {
+    std::uint32_t verify(proxy_record record) {
         const auto cancel = platform::create_event(platform::reset::manual);
         std::uint32_t result = proxy_test_not_run;
         started.frame->VerifyProxy(&record, static_cast<std::intptr_t>(cancel.get()), &result);

@@ -24,11 +24,11 @@ protected:
     explicit verify_proxy(const setting_values& mode = {}, std::uint32_t clock_rate = 1)
         : clock(clock_rate), started(mode) {}
 
-    HRESULT call(system_proxy_record& record, std::uint32_t& result) {
+    HRESULT call(proxy_record& record, std::uint32_t& result) {
         return started.frame->VerifyProxy(&record, static_cast<std::intptr_t>(cancel.get()), &result);
     }
     // Runs a test on a thread of its own.
-    std::future<std::uint32_t> verify(system_proxy_record record) {
+    std::future<std::uint32_t> verify(proxy_record record) {
         return std::async(std::launch::async, [this, record]() mutable {
             std::uint32_t result = 77;
             EXPECT_EQ(call(record, result), S_OK);
@@ -43,8 +43,8 @@ protected:
 };
 
 TEST_F(verify_proxy, checks_its_thread_and_the_record) {
-    const system_proxy_record good = proxy_record(HTTP_PROXY, proxy.port());
-    system_proxy_record record = good;
+    const proxy_record good = proxy_record(HTTP_PROXY, proxy.port());
+    proxy_record record = good;
     std::uint32_t result = 77;
     started.run([&] { EXPECT_EQ(call(record, result), E_ACCESSDENIED); });
     EXPECT_EQ(started.frame->VerifyProxy(&record, 0, &result), E_INVALIDARG);
@@ -89,7 +89,7 @@ TEST_F(verify_proxy, sends_credentials_to_an_http_proxy) {
 }
 
 TEST_F(verify_proxy, only_connects_to_a_proxy_of_any_other_type) {
-    system_proxy_record record = proxy_record(9, proxy.port());
+    proxy_record record = proxy_record(9, proxy.port());
     record.port |= 0xFFFF0000;
     std::uint32_t result = 77;
     EXPECT_EQ(call(record, result), S_OK);

@@ -77,7 +77,7 @@ TEST_F(utility, returns_the_proxy_of_each_kind_of_traffic) {
     for (const char* name : {"http_proxy", "https_proxy", "ftp_proxy"}) unsetenv(name);
     setenv("http_proxy", "http://web:8080", 1);
     setenv("all_proxy", "socks5://all:1080", 1);
-    system_proxy_record http{}, ftp{}, https{};
+    proxy_record http{}, ftp{}, https{};
     EXPECT_EQ(service->GetSystemProxy(&http, &ftp, &https), S_OK);
     EXPECT_EQ(std::string(http.host.data, http.host.length), "web");
     EXPECT_EQ(http.type, 2);
