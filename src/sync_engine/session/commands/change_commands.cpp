@@ -1,4 +1,4 @@
-#include "sync_engine/session/change_commands.h"
+#include "sync_engine/session/commands/change_commands.h"
 
 namespace halvesta {
 

@@ -3,8 +3,8 @@
 #include "support/failure_of.h"
 #include "support/storage_service.h"
 #include "sync_engine/base/numbers.h"
-#include "sync_engine/session/change_commands.h"
-#include "sync_engine/session/upload_check.h"
+#include "sync_engine/session/commands/change_commands.h"
+#include "sync_engine/session/commands/upload_check.h"
 
 #include <arpa/inet.h>
 #include <gmock/gmock.h>

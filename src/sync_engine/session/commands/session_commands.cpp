@@ -1,4 +1,4 @@
-#include "sync_engine/session/session_commands.h"
+#include "sync_engine/session/commands/session_commands.h"
 
 #include "plugin_support/machine/address_text.h"
 

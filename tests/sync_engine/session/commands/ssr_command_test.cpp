@@ -1,9 +1,9 @@
-#include "sync_engine/session/ssr_request.h"
+#include "sync_engine/session/commands/ssr_request.h"
 
 #include "plugin_support/text/hex.h"
 #include "support/failure_of.h"
-#include "sync_engine/session/gzip.h"
-#include "sync_engine/session/upload_check.h"
+#include "sync_engine/session/commands/gzip.h"
+#include "sync_engine/session/commands/upload_check.h"
 
 #include <gtest/gtest.h>
 #include <random>

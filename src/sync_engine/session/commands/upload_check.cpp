@@ -1,4 +1,4 @@
-#include "sync_engine/session/upload_check.h"
+#include "sync_engine/session/commands/upload_check.h"
 
 namespace halvesta {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "sync_engine/base/block.h"
-#include "sync_engine/session/session_commands.h"
+#include "sync_engine/session/commands/session_commands.h"
 
 namespace halvesta {
 

@@ -1,8 +1,8 @@
 // Templates that build a command class from its code and the struct of its body's fields.
 #pragma once
 
-#include "sync_engine/session/fields.h"
-#include "sync_engine/session/ssr_command.h"
+#include "sync_engine/session/commands/fields.h"
+#include "sync_engine/session/commands/ssr_command.h"
 
 namespace halvesta {
 

@@ -1,6 +1,6 @@
 // Answers in their wire format.
-#include "sync_engine/session/change_commands.h"
-#include "sync_engine/session/upload_check.h"
+#include "sync_engine/session/commands/change_commands.h"
+#include "sync_engine/session/commands/upload_check.h"
 
 #include <gmock/gmock.h>
 

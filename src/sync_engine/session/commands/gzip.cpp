@@ -1,4 +1,4 @@
-#include "sync_engine/session/gzip.h"
+#include "sync_engine/session/commands/gzip.h"
 
 #include "plugin_support/wire/byte_stream.h"
 

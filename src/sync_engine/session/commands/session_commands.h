@@ -3,7 +3,7 @@
 // An answer begins with a result, 0 for success. The other fields are present only on success.
 #pragma once
 
-#include "sync_engine/session/ssr_request.h"
+#include "sync_engine/session/commands/ssr_request.h"
 
 namespace halvesta {
 
@@ -68,7 +68,7 @@ struct getstring_request {
 
     auto fields() const { return std::tie(user_name); }
 };
-struct login_request {
+struct login_token_request {
     std::string token; // from the first step
 
     auto fields() const { return std::tie(token); }
@@ -100,7 +100,7 @@ protected:
         ssr_request::encode_body(out);
     }
 };
-using cmd_halvesta_login = ssr_request<2, login_request, cmd_halvesta_login_resp>;
+using cmd_halvesta_login = ssr_request<2, login_token_request, cmd_halvesta_login_resp>;
 using cmd_halvesta_authcode = ssr_request<4, session_request, cmd_halvesta_authcode_resp>;
 using cmd_halvesta_ping = ssr_request<5, ping_request, cmd_halvesta_ping_resp>;
 

@@ -1,7 +1,7 @@
-#include "sync_engine/session/ssr_command.h"
+#include "sync_engine/session/commands/ssr_command.h"
 
 #include "plugin_support/crypto/aes.h"
-#include "sync_engine/session/gzip.h"
+#include "sync_engine/session/commands/gzip.h"
 
 #include <algorithm>
 #include <mutex>

@@ -1,7 +1,7 @@
 // The commands that carry changes: from the service (update) and to it (commit).
 #pragma once
 
-#include "sync_engine/session/session_commands.h"
+#include "sync_engine/session/commands/session_commands.h"
 
 namespace halvesta {
 
