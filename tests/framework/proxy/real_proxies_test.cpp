@@ -95,7 +95,7 @@ TEST_F(real_proxies, dante_connects_by_address_and_by_name) {
         expect_data_to_pass_both_ways(target.accept());
     }
     EXPECT_EQ(connect(dante, "127.0.0.1", reserved_port().port()), layer_proxy_refused);
-    EXPECT_EQ(verify(proxy_record(SOCKS5_PROXY, dante.port())), proxy_works);
+    EXPECT_EQ(verify(local_proxy(SOCKS5_PROXY, dante.port())), proxy_works);
 }
 
 TEST_F(real_proxies, dante_accepts_a_connection) {
@@ -151,15 +151,15 @@ TEST_F(real_proxies, microsocks_wants_the_right_login) {
     EXPECT_EQ(connect(proxy, "127.0.0.1", target.port(), proxy.user, "wrong"), layer_proxy_refused);
     EXPECT_EQ(connect(proxy, "127.0.0.1", target.port()), layer_proxy_refused);
 
-    EXPECT_EQ(verify(proxy_record(SOCKS5_PROXY, proxy.port(), proxy.user, proxy.password)), proxy_works);
-    EXPECT_EQ(verify(proxy_record(SOCKS5_PROXY, proxy.port(), proxy.user, "wrong")), proxy_refused);
+    EXPECT_EQ(verify(local_proxy(SOCKS5_PROXY, proxy.port(), proxy.user, proxy.password)), proxy_works);
+    EXPECT_EQ(verify(local_proxy(SOCKS5_PROXY, proxy.port(), proxy.user, "wrong")), proxy_refused);
 }
 
 TEST_F(real_proxies, squid_wants_the_right_login) {
     const squid_server squid;
-    EXPECT_EQ(verify(proxy_record(HTTP_PROXY, squid.port())), proxy_refused) << squid.log();
-    EXPECT_EQ(verify(proxy_record(HTTP_PROXY, squid.port(), squid.user, "wrong")), proxy_refused);
-    EXPECT_EQ(verify(proxy_record(HTTP_PROXY, squid.port(), squid.user, squid.password)), proxy_works);
+    EXPECT_EQ(verify(local_proxy(HTTP_PROXY, squid.port())), proxy_refused) << squid.log();
+    EXPECT_EQ(verify(local_proxy(HTTP_PROXY, squid.port(), squid.user, "wrong")), proxy_refused);
+    EXPECT_EQ(verify(local_proxy(HTTP_PROXY, squid.port(), squid.user, squid.password)), proxy_works);
 }
 
 } // namespace

@@ -52,8 +52,8 @@ inline com_ptr<IAsynUdpSocket2> make_socks_udp_socket(started_frame& started, so
 }
 
 // Returns the record for VerifyProxy of a proxy on this machine.
-inline proxy_record proxy_record(std::int32_t type, std::uint16_t port, std::string_view user = "",
-                                 std::string_view password = "") {
+inline proxy_record local_proxy(std::int32_t type, std::uint16_t port, std::string_view user = "",
+                                std::string_view password = "") {
     const auto fixed = [](std::string_view text) {
         fixed_text<256> made{};
         made.length = text.copy(made.data, sizeof made.data);

@@ -43,7 +43,7 @@ protected:
 };
 
 TEST_F(verify_proxy, checks_its_thread_and_the_record) {
-    const proxy_record good = proxy_record(HTTP_PROXY, proxy.port());
+    const proxy_record good = local_proxy(HTTP_PROXY, proxy.port());
     proxy_record record = good;
     std::uint32_t result = 77;
     started.run([&] { EXPECT_EQ(call(record, result), E_ACCESSDENIED); });
@@ -73,7 +73,7 @@ TEST_F(verify_proxy, judges_an_http_answer_by_its_status_code) {
         {header_of_size(8193), proxy_test_failed},
     };
     for (const auto& [answer, expected] : cases) {
-        auto result = verify(proxy_record(HTTP_PROXY, proxy.port()));
+        auto result = verify(local_proxy(HTTP_PROXY, proxy.port()));
         const plain_socket client = proxy.serve({{http_request(), answer.substr(0, 11)}});
         started.run([] {}); // usually lets the first piece arrive by itself
         client.send(answer.substr(11));
@@ -83,13 +83,13 @@ TEST_F(verify_proxy, judges_an_http_answer_by_its_status_code) {
 }
 
 TEST_F(verify_proxy, sends_credentials_to_an_http_proxy) {
-    auto result = verify(proxy_record(HTTP_PROXY, proxy.port(), "me"));
+    auto result = verify(local_proxy(HTTP_PROXY, proxy.port(), "me"));
     proxy.serve({{http_request("Proxy-Authorization: Basic bWU6\r\n"), "HTTP/1.1 200 OK\r\n\r\n"}});
     EXPECT_EQ(result.get(), proxy_works);
 }
 
 TEST_F(verify_proxy, only_connects_to_a_proxy_of_any_other_type) {
-    proxy_record record = proxy_record(9, proxy.port());
+    proxy_record record = local_proxy(9, proxy.port());
     record.port |= 0xFFFF0000;
     std::uint32_t result = 77;
     EXPECT_EQ(call(record, result), S_OK);
@@ -101,7 +101,7 @@ TEST_F(verify_proxy, only_connects_to_a_proxy_of_any_other_type) {
 TEST_F(verify_proxy, finds_that_nobody_listens) {
     const reserved_port nobody;
     for (const auto type : {SOCKS5_PROXY, HTTP_PROXY, FTP_PROXY})
-        EXPECT_EQ(verify(proxy_record(type, nobody.port())).get(), proxy_unreachable);
+        EXPECT_EQ(verify(local_proxy(type, nobody.port())).get(), proxy_unreachable);
 }
 
 struct verify_proxy_in_mode : verify_proxy, testing::WithParamInterface<setting_values> {
@@ -113,7 +113,7 @@ INSTANTIATE_TEST_SUITE_P(all, verify_proxy_in_mode,
 TEST_P(verify_proxy_in_mode, has_closed_its_connection_when_it_returns_after_a_cancel) {
     for (const auto& [type, greeting] :
          {std::pair{SOCKS5_PROXY, without_login.expected}, {HTTP_PROXY, http_request()}}) {
-        auto result = verify(proxy_record(type, proxy.port()));
+        auto result = verify(local_proxy(type, proxy.port()));
         const plain_socket client = proxy.serve({{greeting, ""}});
         platform::set_event(cancel.get());
         EXPECT_EQ(result.get(), proxy_test_cancelled);
@@ -123,22 +123,22 @@ TEST_P(verify_proxy_in_mode, has_closed_its_connection_when_it_returns_after_a_c
 
 // A plug-in that unloads may wait for its thread, so the call has to return before that.
 TEST_P(verify_proxy_in_mode, returns_when_the_loop_ends_and_when_none_runs) {
-    auto socks = verify(proxy_record(SOCKS5_PROXY, proxy.port()));
+    auto socks = verify(local_proxy(SOCKS5_PROXY, proxy.port()));
     const plain_socket first = proxy.serve({{without_login.expected, ""}});
-    auto http = verify(proxy_record(HTTP_PROXY, proxy.port()));
+    auto http = verify(local_proxy(HTTP_PROXY, proxy.port()));
     const plain_socket second = proxy.serve({{http_request(), ""}});
     started.stop([&] {
         EXPECT_EQ(socks.get(), proxy_test_not_run);
         EXPECT_EQ(http.get(), proxy_test_not_run);
     });
     EXPECT_EQ(first.receive(1), "");
-    EXPECT_EQ(verify(proxy_record(HTTP_PROXY, proxy.port())).get(), proxy_test_not_run);
+    EXPECT_EQ(verify(local_proxy(HTTP_PROXY, proxy.port())).get(), proxy_test_not_run);
 }
 
 TEST_P(verify_proxy_in_mode, returns_when_start_cancel_and_stop_race) {
     std::vector<std::future<std::uint32_t>> results;
     for (int i = 0; i < 20; ++i) {
-        results.push_back(verify(proxy_record(i % 2 ? SOCKS5_PROXY : HTTP_PROXY, proxy.port())));
+        results.push_back(verify(local_proxy(i % 2 ? SOCKS5_PROXY : HTTP_PROXY, proxy.port())));
         if (i % 5 == 4) platform::set_event(cancel.get());
     }
     started.stop();
@@ -151,13 +151,13 @@ struct verify_proxy_with_fast_clock : verify_proxy {
 };
 
 TEST_F(verify_proxy_with_fast_clock, gives_up_on_a_silent_proxy) {
-    EXPECT_EQ(verify(proxy_record(HTTP_PROXY, proxy.port())).get(), proxy_test_failed);
-    EXPECT_EQ(verify(proxy_record(SOCKS5_PROXY, proxy.port())).get(), proxy_unreachable);
+    EXPECT_EQ(verify(local_proxy(HTTP_PROXY, proxy.port())).get(), proxy_test_failed);
+    EXPECT_EQ(verify(local_proxy(SOCKS5_PROXY, proxy.port())).get(), proxy_unreachable);
 }
 
 // Timers fire in order, so the test's timeout comes before the answer however slow the machine is.
 TEST_F(verify_proxy_with_fast_clock, waits_no_longer_than_30_seconds_for_an_http_answer) {
-    auto result = verify(proxy_record(HTTP_PROXY, proxy.port()));
+    auto result = verify(local_proxy(HTTP_PROXY, proxy.port()));
     const plain_socket client = proxy.serve({{http_request(), ""}});
     started.run([] {}); // the send's completion, which starts the receive, is queued by now
     const auto late = platform::make_object<timer_sink>();
