@@ -13,6 +13,10 @@ import tempfile
 import time
 import urllib.parse
 from hashlib import md5, sha1
+from pathlib import Path
+
+SERVICE = Path(__file__).resolve().parents[2] / "service"
+sys.path.append(str(SERVICE))
 
 import wire
 from wire import COMPRESSED, ENCIPHERED, Reader, Result, text
@@ -42,7 +46,7 @@ class RunningService:
         """Starts the service and returns the client settings that it prints, or None if it exits."""
         with open(self.folder + "/log", "a") as log:
             self._process = subprocess.Popen(
-                [sys.executable, "-B", os.path.dirname(os.path.abspath(__file__)), self.folder, "--may-switch"],
+                [sys.executable, "-B", SERVICE, self.folder, "--may-switch"],
                 stdout=subprocess.PIPE, stderr=log, text=True)
         settings = {}
         while "ping_udp_port_o" not in settings:

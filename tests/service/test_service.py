@@ -8,8 +8,9 @@ import struct
 import threading
 import unittest
 
+from client import CHUNK, TIMEOUT, Client, NoticeLink, RunningService, content_id  # finds the service's modules
+
 import wire
-from client import CHUNK, TIMEOUT, Client, NoticeLink, RunningService, content_id
 from database import Database
 from wire import COMPRESSED, ENCIPHERED, Result, text
 

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-// Runs the service of tests/service on an empty folder, for the lifetime of this object.
+// Runs the storage service on an empty folder, for the lifetime of this object.
 class storage_service {
 public:
     explicit storage_service(const std::string& options = {});
