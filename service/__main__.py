@@ -2,6 +2,7 @@
 
 import argparse
 import fcntl
+import ipaddress
 import logging
 import os
 import random
@@ -23,11 +24,11 @@ from tree import Tree
 
 CLIENT_SETTINGS = """\
 [halvesta_i]
-halvesta_conn_server_o=127.0.0.1
-halvesta_reg_server_o=127.0.0.1
-halvesta_web_server_o=127.0.0.1
+halvesta_conn_server_o={address}
+halvesta_reg_server_o={address}
+halvesta_web_server_o={address}
 port_o={tcp}
-halvesta_ping_server_o=127.0.0.1
+halvesta_ping_server_o={address}
 ping_udp_port_o={udp}"""
 
 
@@ -43,22 +44,23 @@ def main():
         sys.exit(f"another service runs in {options.folder}")
 
     database = Database(options.folder / "service.db")
-    tcp = kept_port(database, "tcp", options.port, socket.SOCK_STREAM)
-    udp = kept_port(database, "udp", options.udp_port, socket.SOCK_DGRAM)
+    address = options.address
+    tcp = kept_port(database, "tcp", address, options.port, socket.SOCK_STREAM)
+    udp = kept_port(database, "udp", address, options.udp_port, socket.SOCK_DGRAM)
     accounts = Accounts(database)
     contents = Contents(options.folder, database)
     tree = Tree(database, contents, options.switches)
     try:
-        notices = Notices(udp, accounts, options.switches)
-        commands = Commands(database, accounts, tree, contents, options.switches, f"http://127.0.0.1:{tcp}{FILES}?",
+        notices = Notices((address, udp), accounts, options.switches)
+        commands = Commands(database, accounts, tree, contents, options.switches, f"http://{address}:{tcp}{FILES}?",
                             notices.announce)
-        front = Front(tcp, accounts, commands, FileServer(accounts, tree, contents), options.switches,
+        front = Front((address, tcp), accounts, commands, FileServer(accounts, tree, contents), options.switches,
                       options.may_switch)
     except OSError as error:
-        sys.exit(f"cannot use the ports {tcp} and {udp}: {error.strerror}")
+        sys.exit(f"cannot use the ports {tcp} and {udp} of {address}: {error.strerror}")
 
     threading.Thread(target=notices.serve, daemon=True).start()
-    print(CLIENT_SETTINGS.format(tcp=tcp, udp=udp), flush=True)
+    print(CLIENT_SETTINGS.format(address=address, tcp=tcp, udp=udp), flush=True)
     try:
         front.serve_forever()
     except KeyboardInterrupt:
@@ -67,9 +69,11 @@ def main():
 
 def arguments():
     parser = argparse.ArgumentParser(
-        prog="service", description="A storage service on this machine, for clients of this machine.",
+        prog="service", description="A storage service, for clients of this machine or of a trusted network.",
         epilog=switches.__doc__ + " ".join(switches.POINTS), formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument("folder", type=Path, help="where accounts and files are kept; made when missing")
+    parser.add_argument("--address", type=one_address, default="127.0.0.1",
+                        help="the IPv4 address of this machine at which clients reach it (%(default)s)")
     parser.add_argument("--port", type=int, help="TCP port; without it the folder's own, picked at its first start")
     parser.add_argument("--udp-port", type=int, help="UDP port, likewise")
     parser.add_argument("--quota", type=int, default=10 << 30, help="bytes that each account may hold (%(default)s)")
@@ -85,25 +89,32 @@ def arguments():
     return options
 
 
-def kept_port(database, kind, wanted, protocol):
+def one_address(text):
+    address = ipaddress.IPv4Address(text)
+    if address.is_unspecified:
+        raise argparse.ArgumentTypeError("clients are given this address, so it cannot be 0.0.0.0")
+    return str(address)
+
+
+def kept_port(database, kind, address, wanted, protocol):
     """Returns the port of this kind, stored for later starts: clients remember URLs that contain it."""
     with database as db:
         row = db.execute("SELECT port FROM ports WHERE kind = ?", (kind,)).fetchone()
-        port = wanted or (row[0] if row else free_port(protocol))
+        port = wanted or (row[0] if row else free_port(address, protocol))
         db.execute("INSERT OR REPLACE INTO ports VALUES (?, ?)", (kind, port))
     return port
 
 
-def free_port(protocol):
+def free_port(address, protocol):
     """Returns a free port outside the ephemeral range, so no connection takes it while the service is down."""
     for port in random.sample(range(20000, 32000), 100):
         with socket.socket(socket.AF_INET, protocol) as probe:
             try:
-                probe.bind(("127.0.0.1", port))
+                probe.bind((address, port))
                 return port
             except OSError:
                 continue
-    sys.exit("no free port")
+    sys.exit(f"no free port at {address}; is it an address of this machine?")
 
 
 if __name__ == "__main__":

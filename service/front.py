@@ -34,8 +34,8 @@ class Front(ThreadingHTTPServer):
     daemon_threads = True
     request_queue_size = 1024
 
-    def __init__(self, port, accounts, commands, files, switches, may_switch):
-        super().__init__(("127.0.0.1", port), Connection)
+    def __init__(self, endpoint, accounts, commands, files, switches, may_switch):
+        super().__init__(endpoint, Connection)
         self.accounts = accounts
         self.commands = commands
         self.files = files

@@ -32,11 +32,11 @@ class Client:
 class Notices:
     """Notifies every live client of each new root version of its account, repeating until it acknowledges."""
 
-    def __init__(self, port, accounts, switches):
+    def __init__(self, endpoint, accounts, switches):
         self._accounts = accounts
         self._switches = switches
         self._socket = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
-        self._socket.bind(("127.0.0.1", port))
+        self._socket.bind(endpoint)
         self._socket.settimeout(TICK)
         self._lock = threading.Lock()
         # Files may have changed just before the service last ended. An up-to-date client ignores the notice.

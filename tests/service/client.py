@@ -26,7 +26,8 @@ TIMEOUT = 240  # seconds until a silent peer counts as broken, also on a busy ma
 
 
 class RunningService:
-    def __init__(self):
+    def __init__(self, address="127.0.0.1"):
+        self.address = address
         self.folder = tempfile.mkdtemp(prefix="service-test-")
         self.start()
 
@@ -46,7 +47,7 @@ class RunningService:
         """Starts the service and returns the client settings that it prints, or None if it exits."""
         with open(self.folder + "/log", "a") as log:
             self._process = subprocess.Popen(
-                [sys.executable, "-B", SERVICE, self.folder, "--may-switch"],
+                [sys.executable, "-B", SERVICE, self.folder, "--address", self.address, "--may-switch"],
                 stdout=subprocess.PIPE, stderr=log, text=True)
         settings = {}
         while "ping_udp_port_o" not in settings:
@@ -72,7 +73,7 @@ class RunningService:
             return log.read()
 
     def request(self, method, target, body=None, headers={}):
-        connection = http.client.HTTPConnection("127.0.0.1", self.port, timeout=TIMEOUT)
+        connection = http.client.HTTPConnection(self.address, self.port, timeout=TIMEOUT)
         try:
             connection.request(method, target, body, headers)
             answer = connection.getresponse()
@@ -118,7 +119,7 @@ class Client:
         """Connects; call it again after the service has closed the connection."""
         if self._connection:
             self.close()
-        self._connection = http.client.HTTPConnection("127.0.0.1", self.service.port, timeout=TIMEOUT)
+        self._connection = http.client.HTTPConnection(self.service.address, self.service.port, timeout=TIMEOUT)
 
     def close(self):
         self._connection.close()
@@ -267,7 +268,7 @@ class Client:
         target = b"%s?gcid=%s&fn=%s&userid=%d&sessionid=%s%s" % (
             urllib.parse.urlsplit(self.url).path.encode(), identity.hex().encode(), name, self.user_id,
             self.session.hex().encode(), more.encode())
-        with socket.create_connection(("127.0.0.1", self.service.port), TIMEOUT) as connection:
+        with socket.create_connection((self.service.address, self.service.port), TIMEOUT) as connection:
             connection.sendall(b"GET " + target + b" HTTP/1.1\r\nHost: 127.0.0.1\r\n"
                                + (b"Range: bytes=%s\r\n" % wanted.encode() if wanted else b"") + b"\r\n")
             answer = http.client.HTTPResponse(connection)
@@ -292,7 +293,7 @@ class NoticeLink:
         self.send_raw(scramble(packet, kind) if kind else packet)
 
     def send_raw(self, datagram):
-        self._socket.sendto(datagram, ("127.0.0.1", self._client.service.udp_port))
+        self._socket.sendto(datagram, (self._client.service.address, self._client.service.udp_port))
 
     def keep_alive(self, kind=0):
         self.send(10, text(self._client.session), kind)

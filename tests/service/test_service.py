@@ -93,6 +93,13 @@ class LogIn(ServiceTest):
         anna.peer_id = b"another computer"  # which never logged in
         self.assertEqual(anna.check(b"x"), Result.UNKNOWN_SESSION)
 
+    def test_another_address(self):
+        self.service = RunningService("127.0.0.2")
+        self.addCleanup(self.service.close)
+        anna = self.user()
+        self.assertEqual(anna.url, f"http://127.0.0.2:{self.service.port}/f?")
+        self.link(anna).keep_alive()
+
     def test_bare_commands(self):
         anna = self.user()
         with socket.create_connection(("127.0.0.1", self.service.port), TIMEOUT) as connection:
