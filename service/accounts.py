@@ -18,6 +18,11 @@ class Account:
     key: bytes
 
 
+def folded(name):
+    """Returns the name with A to Z in lower case: clients keep names that differ only so in one folder."""
+    return name.lower()
+
+
 class Accounts:
     def __init__(self, database):
         self._database = database
@@ -25,6 +30,7 @@ class Accounts:
     def register(self, name, key):
         if not 0 < len(name) <= 255 or len(key) != 16:
             raise Refused(Result.MALFORMED, "account name or password digest has a wrong length")
+        name = folded(name)
         with self._database as db:
             # An upload check identifies its sender by this id alone, so it must be unguessable.
             account = secrets.randbelow(2 ** 63 - 1) + 1
@@ -34,7 +40,7 @@ class Accounts:
             db.execute("INSERT INTO accounts (id, name, key) VALUES (?, ?, ?)", (account, name, key))
 
     def named(self, name):
-        return self._find("name", name)
+        return self._find("name", folded(name))
 
     def with_id(self, user_id):
         # Ids are unsigned 64-bit on the wire, but signed in the database.

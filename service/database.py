@@ -8,7 +8,7 @@ CREATE TABLE IF NOT EXISTS ports (kind TEXT PRIMARY KEY, port INTEGER NOT NULL);
 
 CREATE TABLE IF NOT EXISTS accounts (
     id INTEGER PRIMARY KEY,        -- the user id of the protocol
-    name BLOB NOT NULL UNIQUE,
+    name BLOB NOT NULL UNIQUE,     -- with A to Z folded
     key BLOB NOT NULL,             -- MD5 of the password; bodies are enciphered with it
     root_version INTEGER NOT NULL DEFAULT 0,
     used_space INTEGER NOT NULL DEFAULT 0);  -- the sizes of its entries, without the removed ones

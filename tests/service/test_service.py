@@ -93,6 +93,13 @@ class LogIn(ServiceTest):
         anna.peer_id = b"another computer"  # which never logged in
         self.assertEqual(anna.check(b"x"), Result.UNKNOWN_SESSION)
 
+    def test_names_differ_by_more_than_the_case_of_a_to_z(self):
+        anna = self.user("Anna-\u00c4")
+        self.assertEqual(self.client("aNNA-\u00c4").register()[1], b'{"ERRNO": "10201"}')
+        same = self.client("ANNA-\u00c4", "password of Anna-\u00c4")
+        self.assertEqual((same.log_in(), same.user_id), (0, anna.user_id))
+        self.assertNotEqual(self.user("Anna-\u00e4").user_id, anna.user_id)
+
     def test_another_address(self):
         self.service = RunningService("127.0.0.2")
         self.addCleanup(self.service.close)
