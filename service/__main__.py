@@ -51,7 +51,7 @@ def main():
     contents = Contents(options.folder, database)
     tree = Tree(database, contents, options.switches)
     try:
-        notices = Notices((address, udp), accounts, options.switches)
+        notices = Notices((address, udp), accounts, tree, options.switches)
         commands = Commands(database, accounts, tree, contents, options.switches, f"http://{address}:{tcp}{FILES}?",
                             notices.announce)
         front = Front((address, tcp), accounts, commands, FileServer(accounts, tree, contents), options.switches,

@@ -32,8 +32,9 @@ class Client:
 class Notices:
     """Notifies every live client of each new root version of its account, repeating until it acknowledges."""
 
-    def __init__(self, endpoint, accounts, switches):
+    def __init__(self, endpoint, accounts, tree, switches):
         self._accounts = accounts
+        self._tree = tree
         self._switches = switches
         self._socket = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
         self._socket.bind(endpoint)
@@ -44,12 +45,17 @@ class Notices:
                          for session, user_id, root_version, address in accounts.notice_addresses()}
 
     def announce(self, user_id, root_version):
-        now = time.monotonic()
         with self._lock:
-            for client in self._clients.values():
-                if client.user_id == user_id:
-                    client.notice, client.pause = root_version, 1
-                    self._notify(client, now)
+            clients = [client for client in self._clients.values() if client.user_id == user_id]
+        self._announce_to(clients, root_version)
+
+    def _announce_to(self, clients, root_version):
+        if root_version == 0:
+            return  # nothing was ever committed
+        with self._lock:
+            for client in clients:
+                client.notice, client.pause = max(client.notice, root_version), 1
+                self._notify(client, time.monotonic())
 
     def serve(self):
         while True:
@@ -69,9 +75,10 @@ class Notices:
         number = reader.u32() if packet.code == NOTICE_ANSWER else 0
         session = reader.text()
         reader.end()
-        self._accounts.check_session(self._accounts.with_id(packet.user_id), session)
+        account = self._accounts.with_id(packet.user_id)
+        self._accounts.check_session(account, session)
         if packet.code == KEEP_ALIVE:
-            self._keep(packet, session, address)
+            self._keep(packet, account, session, address)
         elif packet.code == LOG_OUT:
             self._forget(session)
         elif packet.code == NOTICE_ANSWER:
@@ -82,7 +89,7 @@ class Notices:
         else:
             raise WireError(f"command {packet.code} came as a datagram")
 
-    def _keep(self, packet, session, address):
+    def _keep(self, packet, account, session, address):
         if self._switches.take("keep_alive", "drop") is not None:
             return
         with self._lock:
@@ -94,6 +101,9 @@ class Notices:
         if moved:
             self._accounts.set_notice_address(session, address)
         self._send(KEEP_ALIVE_ANSWER, packet.user_id, b"\0", address, packet.sequence, packet.peer_id)
+        if moved:
+            # It has missed what was committed until now; later commits find it in the list.
+            self._announce_to([client], self._tree.root_version(account))
 
     def _forget(self, session):
         with self._lock:

@@ -303,6 +303,14 @@ class Notice(ServiceTest):
         anna.commit((ADD, "/d", 1, b"", b""))
         self.assertEqual([link.arrived() for link in links[:2]], [{3}, set()])
 
+    def test_a_client_that_is_new_or_has_moved_hears_the_current_version(self):
+        anna = self.user()
+        anna.commit((ADD, "/a", 1, b"", b""))
+        for link in self.link(anna), self.link(anna):
+            link.keep_alive()
+            self.assertEqual(link.notice(), 1)
+            link.answer(1)
+
 
 class Faults(ServiceTest):
     def test_switches(self):
