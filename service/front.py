@@ -160,6 +160,7 @@ class Connection(BaseHTTPRequestHandler):
             if start >= end:
                 self._fail(HTTPStatus.REQUESTED_RANGE_NOT_SATISFIABLE, {"Content-Range": f"bytes */{content.size}"})
                 return
+        self._apply_late_switch("download")
         self._head(HTTPStatus.PARTIAL_CONTENT if wanted else HTTPStatus.OK, end - start,
                    {"Accept-Ranges": "bytes"}
                    | ({"Content-Range": f"bytes {start}-{end - 1}/{content.size}"} if wanted else {}))
@@ -219,6 +220,12 @@ class Connection(BaseHTTPRequestHandler):
         if self.server.switches.take(name, "drop") is not None:
             raise Dropped
 
+    def _apply_late_switch(self, name):
+        late = self.server.switches.take(name, "late")
+        if late is not None:
+            log.warning("%s: the answer is late, as the switches say", name)
+            time.sleep(late / 1000)
+
     def _apply_error_switch(self, name):
         forced = self.server.switches.take(name, "error")
         if forced:
@@ -237,6 +244,7 @@ class Connection(BaseHTTPRequestHandler):
         self._write_body(name, body)
 
     def _write_body(self, name, body):
+        self._apply_late_switch(name)
         cut = self.server.switches.take(name, "cut")
         if cut is not None:
             body = body[:cut]

@@ -2,11 +2,12 @@
 
 One switch a line:
 
-    quota BYTES                     of every account
-    WHAT error RESULT [xTIMES]      is answered with this result, and not carried out
-    WHAT delay MILLISECONDS [xTIMES]
-    WHAT drop [xTIMES]              the connection closes, and nothing is carried out
-    WHAT cut BYTES [xTIMES]         it is carried out, but the connection closes after so much of the answer's body
+    quota BYTES                       of every account
+    WHAT error RESULT [xTIMES]        is answered with this result, and not carried out
+    WHAT delay MILLISECONDS [xTIMES]  waits before it is carried out
+    WHAT late MILLISECONDS [xTIMES]   is carried out at once, which is logged, and its answer is held back
+    WHAT drop [xTIMES]                the connection closes, and nothing is carried out
+    WHAT cut BYTES [xTIMES]           it is carried out, but the connection closes after so much of the answer's body
 
 Without a number of times a switch stays on. WHAT is "any", or one of:
 """
@@ -18,7 +19,7 @@ POINTS = (
     "entry",  # each entry of a commit: only "error"
     "upload", "download", "register", "activation",  # requests beside the commands
     "keep_alive", "notice")  # datagrams: only "drop"
-NEEDS_NUMBER = {"error": True, "delay": True, "drop": False, "cut": True}
+NEEDS_NUMBER = {"error": True, "delay": True, "late": True, "drop": False, "cut": True}
 
 
 class Switches:

@@ -72,6 +72,13 @@ class RunningService:
         with open(self.folder + "/log") as log:
             return log.read()
 
+    def wait_for_log(self, text):
+        deadline = time.monotonic() + TIMEOUT
+        while text not in self.log():
+            if time.monotonic() > deadline:
+                raise TimeoutError(f"the service has not logged {text!r}")
+            time.sleep(0.01)
+
     def request(self, method, target, body=None, headers={}):
         connection = http.client.HTTPConnection(self.address, self.port, timeout=TIMEOUT)
         try:

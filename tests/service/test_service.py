@@ -7,6 +7,7 @@ import sqlite3
 import struct
 import threading
 import unittest
+from concurrent.futures import ThreadPoolExecutor
 
 from client import CHUNK, TIMEOUT, Client, NoticeLink, RunningService, content_id  # finds the service's modules
 
@@ -329,6 +330,16 @@ class Faults(ServiceTest):
             self.assertEqual(anna.ping()[0], version)
         with self.assertRaisesRegex(ValueError, "no such switch"):
             self.service.switch("ping dance")
+
+    def test_a_late_answer_is_stale(self):
+        anna, second = self.user(), self.client()
+        second.log_in()
+        self.service.switch("ping late 500 x1")
+        with ThreadPoolExecutor() as threads:
+            ping = threads.submit(anna.ping)
+            self.service.wait_for_log("ping: the answer is late")
+            second.commit((ADD, "/a", 1, b"", b""))
+            self.assertEqual(ping.result()[0], 0)
 
     def test_quota(self):
         anna = self.user()
