@@ -1,0 +1,28 @@
+// The messages of a task to its engine, and of the engine to itself. Those of the files and the pipes go to
+// the current run, so that they end with it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace ferrant {
+
+enum task_message : std::uint32_t {
+    message_restore = 0,  // the engine's own: opens the files of a continued task
+    message_catch_up = 7, // the engine's own: reports an end, or makes a stop, that had to wait
+    message_request_cid = 23,
+    message_continue = 100, // object: a continue_record, which the engine deletes
+    message_start = 101,
+    message_stop = 102,
+    message_restart = 107, // ignored unless the engine has ended
+};
+
+// What turns a pre-download into a full download.
+struct continue_record {
+    std::int32_t mode_value = 0;
+    std::string file_name; // empty: the file keeps its name
+    std::string folder;
+    std::string task_text;
+};
+
+} // namespace ferrant
