@@ -115,7 +115,7 @@ task_error data_file_manager::open_from_progress_file() {
     parameters_.uses_temp_suffix = record_.uses_temp_suffix;
     parameters_.is_name_given = record_.is_name_given;
     if (record_.ranges.total_of(parameters_.url.get().to_normalized_string_no_user()) != 0)
-        info_.origin_has_progress = true;
+        info_.is_data_started = true;
     file_.set_file_size(record_.file_size);
     file_.set_created(true);
     handler_.emplace(engine_, file_, record_, *get_read_buffer(), files_.data_path(), *files_.saver());

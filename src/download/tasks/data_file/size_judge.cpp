@@ -34,7 +34,7 @@ size_verdict size_judge::compare(std::uint64_t size, bool is_doubtful, bool has_
     if (is_doubtful && !has_files && awaits_hub()) return wait;
     if (size == current || (current == 0 && !has_files)) return accept;
     if (is_doubtful) return refuse;
-    return has_files && current != 0 && info_.origin_has_progress ? refuse : changed;
+    return has_files && current != 0 && info_.is_data_started ? refuse : changed;
 }
 
 } // namespace ferrant

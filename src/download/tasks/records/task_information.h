@@ -45,6 +45,7 @@ public:
     content_id cid{};
     content_id gcid{};
 
+    // A pipe was accepted, or the progress file names bytes from the origin. A known size is then final.
     bool is_data_started = false;
     bool is_play_requested = false;
     std::uint32_t connection_count = 0;
@@ -53,7 +54,6 @@ public:
     // The origin.
     guarded<std::string> url_text{lock_}; // follows redirects
     bool origin_supports_ranges = true;
-    bool origin_has_progress = false; // the progress file names bytes that came from it
     std::uint64_t origin_bytes = 0;
 
     // The hub's last answer.

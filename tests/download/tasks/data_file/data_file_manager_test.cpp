@@ -264,7 +264,7 @@ TEST_F(task_files, are_continued_with_the_source_that_was_settled_on) {
         task->parameters.is_continued_task = true;
         write({block, block}); // the first write opens them if nothing else has
         EXPECT_EQ(task->parameters.mode, resource_mode::single_mirror);
-        EXPECT_TRUE(task->info.origin_has_progress);
+        EXPECT_TRUE(task->info.is_data_started);
         EXPECT_EQ(task->info.state, result_state::data_flowing);
     });
     EXPECT_TRUE(has_come(message_first_write));

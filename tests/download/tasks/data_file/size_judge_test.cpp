@@ -54,7 +54,7 @@ TEST(size_judge, decides_by_the_size_and_the_state_of_the_task) {
         task_information info;
         info.channel = connect_info(channel.get());
         info.file_info_ptr()->set_file_size(c.current);
-        info.origin_has_progress = c.conditions & progress;
+        info.is_data_started = c.conditions & progress;
         if (c.conditions & origin_only) parameters.mode = resource_mode::origin_only;
         size_judge judge(info, parameters);
         if (c.conditions & hub_done) judge.set_hub_done();
