@@ -4,24 +4,8 @@
 #include "platform/threads/wait.h"
 
 namespace framework {
-namespace {
 
 using plugin_support::proxy_info;
-
-template <std::size_t Capacity>
-bool is_valid(const fixed_text<Capacity>& text) {
-    return text.length <= Capacity;
-}
-
-proxy_info copy_of(const proxy_record& record) {
-    return {record.type,
-            {record.host.data, record.host.length},
-            static_cast<std::uint16_t>(record.port),
-            {record.user.data, record.user.length},
-            {record.password.data, record.password.length}};
-}
-
-} // namespace
 
 // One test, shared by the caller and the frame thread. The caller starts and cancels it with sent messages,
 // which fail when no loop runs. Once it has started, the caller does not leave before `ended_` is set.
@@ -90,11 +74,12 @@ HRESULT proxy_tester::verify(proxy_record& record, platform::handle cancel_event
         result = proxy_unreachable;
         return E_INVALIDARG;
     }
-    if (!is_valid(record.host) || !is_valid(record.user) || !is_valid(record.password)) return E_INVALIDARG;
+    std::optional<proxy_info> proxy = proxy_info::from_record(record);
+    if (!proxy) return E_INVALIDARG;
     if (record.type != plugin_support::SOCKS5_PROXY && record.type != plugin_support::HTTP_PROXY)
-        record.type = plugin_support::FTP_PROXY;
+        record.type = proxy->proxy_type = plugin_support::FTP_PROXY;
     result = platform::reset_event(cancel_event)
-                 ? platform::make_object<test>(*this, copy_of(record))->run(cancel_event)
+                 ? platform::make_object<test>(*this, std::move(*proxy))->run(cancel_event)
                  : proxy_test_not_run;
     return S_OK;
 }

@@ -4,42 +4,21 @@
 #include "host/objects/system_proxy.h"
 #include "plugin_support/com/singleton.h"
 #include "plugin_support/com/string_setter.h"
+#include "plugin_support/text/fixed_text_copy.h"
 #include "plugin_support/url/url_file_name.h"
 #include "plugin_support/url/url_record.h"
-
-#include <algorithm>
 
 namespace pindrel {
 namespace {
 
 using platform::catch_bad_alloc;
+using plugin_support::copy_text;
 using plugin_support::proxy_info;
 using plugin_support::return_string;
 using plugin_support::url_record;
 
 HRESULT result_of(bool done) {
     return done ? S_OK : S_FALSE;
-}
-
-// Each copies a string. Returns false if its length, real or claimed, exceeds the field.
-template <std::size_t N>
-bool copy(const std::string& from, fixed_text<N>& to) {
-    if (from.size() > N) return false;
-    to.length = static_cast<std::uint32_t>(from.size());
-    std::ranges::copy(from, to.data);
-    return true;
-}
-template <std::size_t N>
-bool copy(const fixed_text<N>& from, std::string& to) {
-    if (from.length > N) return false;
-    to.assign(from.data, from.length);
-    return true;
-}
-
-bool copy(const proxy_info& from, proxy_record& to) {
-    to.type = from.proxy_type;
-    to.port = from.port;
-    return copy(from.host, to.host) && copy(from.user, to.user) && copy(from.password, to.password);
 }
 
 } // namespace
@@ -51,8 +30,8 @@ HRESULT CDownloadLibUtility::GetSystemProxy(proxy_record* http, proxy_record* ft
         const auto or_socks = [&](const proxy_info& proxy) -> const proxy_info& {
             return proxy.proxy_type == plugin_support::NO_PROXY ? proxies.socks : proxy;
         };
-        return result_of(copy(or_socks(proxies.http), *http) && copy(or_socks(proxies.https), *https) &&
-                         copy(or_socks(proxies.ftp), *ftp));
+        return result_of(or_socks(proxies.http).to_record(*http) &&
+                         or_socks(proxies.https).to_record(*https) && or_socks(proxies.ftp).to_record(*ftp));
     });
 }
 
@@ -78,9 +57,9 @@ HRESULT CDownloadLibUtility::ParseUrl(tagSTRING url, fixed_url_record* parsed) {
             record.protocol() == plugin_support::protocol_other)
             return S_FALSE;
         parsed->port = record.port;
-        return result_of(copy(record.scheme, parsed->scheme) && copy(record.user, parsed->user) &&
-                         copy(record.password, parsed->password) && copy(record.host, parsed->host) &&
-                         copy(record.path, parsed->path));
+        return result_of(copy_text(record.scheme, parsed->scheme) && copy_text(record.user, parsed->user) &&
+                         copy_text(record.password, parsed->password) &&
+                         copy_text(record.host, parsed->host) && copy_text(record.path, parsed->path));
     });
 }
 
@@ -89,9 +68,9 @@ HRESULT CDownloadLibUtility::BuildUrl(IStringSetter* url, const fixed_url_record
     return catch_bad_alloc([&] {
         url_record record;
         record.port = parts->port;
-        const bool copied = copy(parts->scheme, record.scheme) && copy(parts->user, record.user) &&
-                            copy(parts->password, record.password) && copy(parts->host, record.host) &&
-                            copy(parts->path, record.path);
+        const bool copied = copy_text(parts->scheme, record.scheme) && copy_text(parts->user, record.user) &&
+                            copy_text(parts->password, record.password) &&
+                            copy_text(parts->host, record.host) && copy_text(parts->path, record.path);
         if (copied) return_string(record.to_string(), url);
         return result_of(copied);
     });

@@ -1,7 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
+
+struct proxy_record;
 
 namespace plugin_support {
 
@@ -14,6 +17,11 @@ struct proxy_info {
     std::uint16_t port = 0;
     std::string user;
     std::string password;
+
+    // Returns nothing if the record claims a text longer than its field.
+    static std::optional<proxy_info> from_record(const proxy_record& record);
+    // Fills the record, but not its bytes beyond the texts. Returns false if a text is longer than its field.
+    bool to_record(proxy_record& record) const;
 };
 
 } // namespace plugin_support
