@@ -13,6 +13,14 @@ namespace plugin_support {
 // The host that most recently loaded this library. The reference is kept until the library is unmapped.
 inline com_ptr<IDownloadLib> module_host;
 
+// Returns the host's service with this id, loading its plug-in if necessary, or null if there is none.
+template <class I>
+com_ptr<I> query_service(const guid& id = I::iid) {
+    com_ptr<I> service;
+    if (module_host) module_host->QueryObject(id, service.out_void());
+    return service;
+}
+
 // The base class of every plug-in's entry object. A derived Load calls attach, queries the services it needs,
 // creates its singletons and registers its own services. Unload undoes this in reverse order and ends with
 // detach. A Load that fails must do the same, because Unload is then not called.

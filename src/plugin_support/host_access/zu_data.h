@@ -1,0 +1,34 @@
+#pragma once
+
+#include "interfaces/com_ptr.h"
+#include "interfaces/zu_data.h"
+
+#include <string_view>
+
+namespace plugin_support {
+
+// Holds one of the host's records of named values. If the host cannot create one it holds none: the setters
+// then do nothing and the getter returns its fallback. Copies of the holder share the record.
+class zu_data {
+public:
+    // Creates an empty record.
+    zu_data();
+    // Shares a record of the host, and copies that of any other library, which may be unloaded first. Holds
+    // none if `source` is null.
+    explicit zu_data(IZuData* source);
+
+    IZuData* get() const { return record_.get(); }
+
+    void set_name(std::string_view name);
+    void set_value(std::string_view name, std::int64_t value);
+    void set_string(std::string_view name, std::string_view value);
+    void clear();
+
+    // Returns the fallback if the value is missing or not an integer.
+    std::int64_t get_value(std::string_view name, std::int64_t fallback) const;
+
+private:
+    com_ptr<IZuData> record_;
+};
+
+} // namespace plugin_support
