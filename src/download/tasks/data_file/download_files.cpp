@@ -192,18 +192,20 @@ bool was_created_for_other_name(const std::string& path, std::string_view name) 
     return peek_at_record(path, record) && record.name != name;
 }
 
-void delete_task_files(const std::string& path) {
+bool delete_task_files(const std::string& path) {
     const std::string data = uses_temp_suffix(path) ? data_file_name(path) : path;
     try {
         delete_cfg_file(cfg_file_name(path));
         const auto info = platform::get_file_info(data);
-        if (!info) return;
+        if (!info) return true;
         if (info->is_directory() && !info->is_link())
             delete_data_folder(data);
         else
             plugin_support::delete_file(data);
+        return true;
     } catch (const file_exception& failure) {
         log_failure("delete the files of " + path, failure);
+        return false;
     }
 }
 

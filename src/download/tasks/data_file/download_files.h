@@ -73,7 +73,7 @@ private:
 bool was_created_for_other_name(const std::string& path, std::string_view name);
 
 // Deletes the progress file of the download at `path`, then its data file, or the files in its data folder.
-// Deletes nothing if the progress file is missing or in use. Failures are only logged.
-void delete_task_files(const std::string& path);
+// Deletes nothing if the progress file is missing or in use. Returns false, and logs why, on failure.
+bool delete_task_files(const std::string& path);
 
 } // namespace ferrant
