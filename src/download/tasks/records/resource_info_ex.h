@@ -10,7 +10,7 @@ namespace ferrant {
 
 // The dispatch states of a source that the task code tells apart.
 struct p2sp_resource {
-    enum state : std::int32_t { IDLE = 0, DOWNLOADING = 2, FAILED = 4 };
+    enum state : std::int32_t { IDLE = 0, DISPATCHED = 1, DOWNLOADING = 2, FAILED = 4 };
 };
 
 // The figures of one download source, as clients get them.

@@ -1,0 +1,169 @@
+#pragma once
+
+#include "download/tasks/naming/name_sources.h"
+#include "download/tasks/records/resource_info_ex.h"
+#include "download/tasks/records/resource_setting.h"
+#include "interfaces/resource.h"
+#include "platform/com/com_object.h"
+#include "plugin_support/framework_client/asyn_message_handler.h"
+
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace ferrant {
+
+class server_pipe;
+class server_pipe_manager;
+struct redirect_record;
+
+// What the resources of one store, and their pipes, use of the task.
+struct resource_context {
+    resource_info_ex& info;
+    const resource_setting& settings;
+    server_pipe_manager& pipes;
+    plugin_support::asyn_message_handler& message_target; // receives those of pipe_messages.h
+};
+
+// What a resource's requests say beside URL and range. Empty texts are not sent.
+struct request_options {
+    std::string user_agent; // empty for the default
+    std::string cookie;
+    std::string if_modified_since;
+};
+
+// What a server's answer says about the file.
+struct file_description {
+    std::uint64_t size = 0; // 0: unknown, or an empty file
+    bool has_ranges = false;
+    bool is_page = false; // its type is HTML or not given
+    std::string name;
+    std::string last_modified;
+};
+
+// How fast one answer arrived. The last two fields are summed to average several samples.
+struct speed_sample {
+    std::uint64_t bytes = 0;
+    std::uint32_t milliseconds = 0;
+    std::uint32_t bytes_per_second = 0;
+    std::uint32_t count = 1;
+};
+
+// One server that has the file: its URLs, what it has answered, and how many pipes it allows. Create it with
+// make_object. It makes pipes only while it is in a store, which it may outlive. Frame thread only, except
+// for its reference count.
+class server_resource final : public platform::com_object<IResource2> {
+public:
+    using url_record = plugin_support::url_record;
+
+    server_resource(const url_record& url, const url_record& referrer, bool is_origin);
+
+    HRESULT CreatePipe(IDataPipe** pipe) override;
+    HRESULT ClosePipe(IDataPipe* pipe) override;
+    HRESULT GetAllowedPipes(std::int32_t* count) override;
+    HRESULT GetKind(std::int32_t* kind) override;
+    HRESULT GetNatRelation(std::int32_t* relation) override;
+    HRESULT GetHostName(IStringSetter* host) override;
+    HRESULT GetUrl(IStringSetter* url) override;
+    HRESULT IsOrigin() override { return is_origin_ ? S_OK : S_FALSE; }
+    HRESULT IsPeer() override { return S_FALSE; }
+    HRESULT GetSpeedHint(std::int32_t* bytes_per_second) override;
+    std::uint32_t AddErrorBlock() override { return ++error_blocks_; }
+    HRESULT GetRetryInterval(std::int32_t* milliseconds) override;
+    HRESULT GetUsableScore(std::int32_t*) override { return S_OK; }
+    HRESULT Abandon() override;
+    HRESULT IsFailed() override { return is_active() ? S_FALSE : S_OK; }
+    std::int32_t IsReady() override { return 1; }
+    HRESULT SetFirstHubFlag(std::uint8_t) override { return S_OK; }
+    HRESULT GetReceivedBytes(std::uint64_t* bytes) override;
+    HRESULT SetSecondHubFlag(std::uint8_t) override { return S_OK; }
+    HRESULT GetLevel(std::uint8_t* level) override;
+    HRESULT SetLevel(std::uint8_t level) override;
+    HRESULT GetUsePriority(std::uint8_t* priority) override;
+    HRESULT SetUsePriority(std::uint8_t priority) override;
+
+    // Its URLs.
+    bool is_origin() const { return is_origin_; }
+    const url_record& url() const { return url_; }
+    const url_record& referrer() const { return referrer_; }
+    // Returns the URL in use: the target of the last redirect, else its own.
+    const url_record& current_url() const { return current_url_; }
+    // Returns the text that identifies it, also after redirects. It may hold a session id; see url_for_log.
+    const std::string& text() const { return text_; }
+    bool is_rtsp() const;
+    // Makes the redirect's target the URL in use, unless another pipe's redirect has led as far already.
+    void take_redirect(const redirect_record& redirect);
+
+    // What its owner sets.
+    request_options options;
+    bool client_flag = false; // kept for the task's client
+    // Sets how many pipes it allows once the server has answered with a range.
+    void set_mode_value(std::int32_t pipes) { mode_value_ = pipes; }
+
+    // Its state, a p2sp_resource::state.
+    std::int32_t get_dispatch_state() const { return state_; }
+    void set_dispatch_state(std::int32_t state);
+    void mark_dispatched();
+    bool is_active() const { return state_ != p2sp_resource::FAILED; }
+    // Returns the failure class that a task takes over from it. No failure has one of its own.
+    std::int32_t failure_value() const { return 0; }
+
+    // What the server has answered.
+    std::uint64_t size() const { return size_; } // 0 until it is known
+    // Returns true until the server has answered without ranges.
+    bool supports_ranges() const { return has_ranges_.value_or(true); }
+    const std::string& last_modified() const { return last_modified_; }
+    name_source describe_name() const;
+    std::uint64_t received_bytes() const { return received_bytes_; }
+    const std::vector<speed_sample>& speed_samples() const { return speed_samples_; }
+
+private:
+    friend class server_pipe;
+    friend class server_res_store;
+
+    void* find_other_interface(const guid& id) override;
+
+    // For its store.
+    void attach(const resource_context& context);
+    void detach() { context_ = nullptr; }
+
+    // For its pipes.
+    void note_answer(const file_description& file);
+    void note_data(std::uint64_t length);
+    // Notes how far a body has come. Returns false if an earlier try without ranges came as far.
+    bool note_progress(std::uint64_t end);
+    // Writes a failure to the log, unless it is the same as the last.
+    void log_failure(std::string_view reason);
+    // Gives up the pipe, and the whole resource unless another pipe receives.
+    void give_up(server_pipe& pipe);
+
+    const url_record url_;
+    const url_record referrer_;
+    const std::string text_;
+    const bool is_origin_;
+    url_record current_url_;
+    std::int32_t redirects_ = 0; // from url_ to current_url_
+    const std::int32_t max_redirects_;
+
+    const resource_context* context_ = nullptr; // null outside a store
+    std::uint32_t info_index_ = 0;              // of its entry in context_->info
+    std::int32_t state_ = p2sp_resource::IDLE;
+    std::int32_t mode_value_ = 1;
+    std::optional<std::int32_t> tolerated_pipes_; // what was left when the server refused one
+    std::uint8_t level_ = not_set;
+    std::uint8_t use_priority_ = not_set;
+
+    std::uint64_t size_ = 0;
+    std::optional<bool> has_ranges_; // unknown before the first answer
+    std::string reported_name_;
+    std::string last_modified_;
+
+    std::uint64_t received_bytes_ = 0;
+    std::uint64_t furthest_position_ = 0; // that a body without ranges has reached
+    std::uint32_t error_blocks_ = 0;
+    std::vector<speed_sample> speed_samples_;
+    std::string logged_failure_;
+};
+
+} // namespace ferrant
