@@ -1,0 +1,95 @@
+#pragma once
+
+#include "download/dispatcher/global/bandwidth_detector.h"
+#include "download/dispatcher/global/connection_limits.h"
+#include "download/dispatcher/global/network_condition.h"
+#include "download/dispatcher/global/speed_trend.h"
+#include "interfaces/com_ptr.h"
+#include "interfaces/speed_limit.h"
+#include "plugin_support/com/lock.h"
+#include "plugin_support/framework_client/timeout_handler.h"
+
+#include <atomic>
+#include <optional>
+#include <vector>
+
+namespace wendle {
+
+class task_dispatcher;
+
+// The host's limit on all downloads, from Load to Unload. Null counts as unlimited.
+inline com_ptr<ISpeedLimit> download_limit_holder;
+
+// Looks at all running tasks together. In a cycle, which runs on a timer and on demand, it adds up their
+// speeds and opens those of their pipes whose retry is due. Cycles never nest.
+//
+// Speeds are in bytes per second, with -1 for unknown. Frame thread only, unless a function says otherwise.
+class global_dispatcher final : plugin_support::timeout_handler {
+public:
+    // Returns the library's one instance. The first call creates it and starts its timer.
+    static global_dispatcher& instance();
+    static void destroy_instance();
+
+    // A task is borrowed until it is removed.
+    void add_task(task_dispatcher* task);
+    void remove_task(task_dispatcher* task);
+
+    // Runs a cycle. Without `force` the request is dropped if the last cycle has only just ended, or if
+    // cycles would take more than 5 % of the time.
+    void dispatch_now(bool force);
+
+    // These four may be called on any thread.
+    connection_limits& limits() { return limits_; }
+    // Passes the user's limit (-1 for none) to every task, on the calling thread.
+    void set_download_speed_limit(std::int32_t limit);
+    // 1 makes the cycles follow the network condition.
+    void set_connection_optimization(std::int32_t mode) { enable_connection_optimization_ = mode == 1; }
+    // Returns the sum of the tasks' speeds in the last cycle; 0 before the first.
+    std::int32_t get_total_download_speed() const { return total_download_speed_; }
+
+    // What the last cycle found.
+    const network_condition& network() const { return network_; }
+    const bandwidth_detector& bandwidth() const { return bandwidth_; }
+    bool speed_limited() const { return speed_limited_; } // the total has reached 90 % of the download limit
+
+    // Each returns the sum over the tasks, or -1 if no task knows its speed.
+    std::int32_t get_latest_period_speed() const;
+    std::int32_t get_average_speed() const;
+    // Returns the trend of the total speed, which is computed at most every 1.8 s.
+    speed_trend get_speed_trend();
+
+private:
+    struct cycle_times {
+        std::uint64_t end;      // tick
+        std::uint64_t duration; // ms
+    };
+
+    global_dispatcher();
+
+    void on_timeout(std::uint32_t timer_id) override;
+    void dispatch();
+    void gather_figures();
+    std::uint32_t effective_download_limit() const;
+    std::size_t open_limit_per_task() const;
+
+    const std::uint32_t connect_dispatch_interval_; // ms
+    const std::uint32_t max_open_count_each_task_;
+    connection_limits limits_;
+    std::atomic<std::uint32_t> download_speed_limit_;
+    std::atomic<bool> enable_connection_optimization_;
+
+    plugin_support::mutex tasks_lock_;    // held to change tasks_, and to read it on another thread
+    std::vector<task_dispatcher*> tasks_; // in the order of registration
+
+    bool in_cycle_ = false;
+    std::optional<cycle_times> last_cycle_;
+
+    std::atomic<std::int32_t> total_download_speed_ = 0;
+    bool speed_limited_ = false;
+    network_condition network_;
+    bandwidth_detector bandwidth_;
+    speed_trend speed_trend_ = speed_trend::unknown;
+    std::optional<std::uint64_t> last_trend_tick_;
+};
+
+} // namespace wendle
