@@ -1,0 +1,36 @@
+#pragma once
+
+#include "plugin_support/ranges/range_queue.h"
+
+#include <optional>
+#include <vector>
+
+namespace wendle {
+
+// A time in milliseconds that cannot be estimated. It is longer than every other.
+inline constexpr std::uint64_t unknown_time = ~std::uint64_t{0};
+
+// Returns the milliseconds that `length` bytes take at `speed` bytes per second, or unknown_time at speed 0.
+std::uint64_t transfer_time(std::uint64_t length, std::uint32_t speed);
+
+// What a dispatch pass knows of one pipe.
+struct pipe_snapshot {
+    plugin_support::range_queue current_ranges; // what it is fetching
+    plugin_support::range_queue own_ranges;     // what its source can deliver; nothing while it is closed
+    bool ready = true;                          // its source serves ranges
+    bool held = false;                          // it must not be given work at present
+    std::optional<std::uint64_t> position;      // the next byte of the body that it is connected to
+    std::optional<std::uint32_t> speed;         // bytes per second
+    std::optional<std::uint32_t> connect_time;  // ms
+
+    bool can_take_work() const { return ready && !held && !own_ranges.ranges().empty(); }
+    // Returns the first of its own ranges, which must not be empty. For a server that is the whole file.
+    plugin_support::range first_own_range() const { return own_ranges.ranges().front(); }
+    // Returns the milliseconds that it would need for `bytes`, with a new connection unless it stands at
+    // their start, or unknown_time.
+    std::uint64_t estimated_time(plugin_support::range bytes) const;
+};
+
+using pipe_list = std::vector<const pipe_snapshot*>;
+
+} // namespace wendle
