@@ -1,0 +1,52 @@
+// How a store reports its failures.
+#pragma once
+
+#include <cstdint>
+
+namespace halvesta {
+
+// The operation that failed. The numbers reach the statistics server.
+enum class store_error_code : std::uint8_t {
+    uncounted = 0,
+
+    pref_create = 3,
+    pref_clear = 4,
+    pref_set_value = 5,
+    pref_read_all = 6,
+
+    cache_create = 7,
+    cache_clear = 8,
+    put_local_entry = 9,
+    put_local_entries = 10,
+    set_local_hash = 11,
+    set_local_hashes = 12,
+    set_pending_details_batch = 12,
+    clear_pending = 13,
+    clear_pending_batch = 14,
+    mark_local_removed = 15,
+    mark_local_removed_batch = 16,
+    put_server_entries = 18,
+    mark_server_removed_batch = 22,
+    clear_local_batch = 24,
+    clear_server = 25,
+    clear_server_batch = 26,
+    add_url = 27,
+    delete_entry = 29,
+    delete_entries = 30,
+    read_journal = 31,
+    read_config = 32,
+    set_config = 33,
+    find_unbound_by_hash = 34,
+};
+
+// Receives one call for each operation that fails in SQLite, on the thread that uses the store.
+class store_owner {
+public:
+    virtual void on_store_damaged() = 0;
+    virtual void count_store_error(store_error_code code) = 0; // any other failure
+
+protected:
+    ~store_owner() = default;
+};
+
+} // namespace halvesta

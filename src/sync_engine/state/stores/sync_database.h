@@ -1,0 +1,109 @@
+#pragma once
+
+#include "plugin_support/framework_client/asyn_message_handler.h"
+#include "sync_engine/base/file_path.h"
+#include "sync_engine/state/stores/journal_rows.h"
+#include "sync_engine/state/stores/store_owner.h"
+
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+
+namespace halvesta {
+
+// Receives the failures of the account's stores. Both calls are posted: they come on the frame thread, after
+// the operation has returned.
+class database_listener {
+public:
+    // A store is damaged. It is set aside when it is closed, so the next open starts with an empty one.
+    virtual void on_database_error() = 0;
+    // Adds 1 to the statistics counter of an operation that failed for another reason.
+    virtual void count_stat_code(std::int32_t code) = 0;
+
+protected:
+    ~database_listener() = default;
+};
+
+// The stored state of one account: "pref.db" and "filecache.db" in the account's folder. Values are read
+// once, at the open, and change in memory only when they have been written.
+//
+// It is created and destroyed on the frame thread, and used from any thread. While no account is open,
+// getters return nothing and all other operations fail.
+class SyncDatabase final : private plugin_support::asyn_message_handler, private store_owner {
+public:
+    SyncDatabase();
+    ~SyncDatabase() override;
+
+    // Sets who is notified, or nobody. Only the frame thread may call it.
+    void set_listener(database_listener* listener) { listener_ = listener; }
+
+    // Opens or creates the stores in an existing folder, and makes both accessible to their owner alone. An
+    // account that is open stays so if this is its folder, and is closed first otherwise. Returns false, with
+    // no account open, if a store is damaged, has another version, is used by another process or cannot be
+    // created.
+    bool open(const file_path& folder);
+    void close();
+    bool is_open() const;
+    bool is_open_in(const file_path& folder) const; // ignores the case of A to Z
+
+    // Each getter returns nullopt for a value that is missing or empty.
+    std::optional<std::u16string> get_norvek_path() const; // the sync root
+    std::optional<std::string> get_ua() const;             // the account's name
+    std::optional<std::string> get_upsec() const;          // its password's digest
+    std::int32_t get_root_version() const;                 // 0 if none is stored
+
+    // Each setter returns false if the value is refused or cannot be stored.
+    bool set_norvek_path(std::u16string_view path);        // not empty
+    bool set_ua(std::string_view name);                    // not empty
+    bool set_upsec(std::string_view digest);               // an empty one forgets the password
+    bool set_root_version(std::int32_t version);           // not negative
+    bool set_space(std::int64_t used, std::int64_t total); // neither negative, and the total not 0
+
+    // Returns the index by which journal rows name a URL, 0 to 254, and stores a new URL first. Returns -1 if
+    // it is empty, the table is full or it cannot be stored.
+    std::int32_t index_of_url(std::string_view url);
+    std::string url_of_index(std::uint8_t index) const; // empty if it is unknown
+
+    // The journal. FileCacheSqlite describes these operations, and `position`.
+    bool put_local_entry(const local_row& row);
+    bool put_local_entries(std::span<const local_row> rows, std::int32_t& position);
+    bool set_local_hash(const hash_row& row);
+    bool set_local_hashes(std::span<const hash_row> rows, std::int32_t& position);
+    bool set_pending_details_batch(std::span<const pending_details_row> rows, std::int32_t& position);
+    bool clear_pending(const path_key& key);
+    bool clear_pending_batch(std::span<const path_key> keys, std::int32_t& position);
+    bool mark_local_removed(const removed_row& row);
+    bool mark_local_removed_batch(std::span<const removed_row> rows, std::int32_t& position);
+    bool clear_local_batch(std::span<const path_key> keys, std::int32_t& position);
+    bool put_server_entries(std::span<const server_row> rows, std::int32_t& position);
+    bool mark_server_removed_batch(std::span<const server_removed_row> rows, std::int32_t& position);
+    bool clear_server(const path_key& key);
+    bool clear_server_batch(std::span<const path_key> keys, std::int32_t& position);
+    bool delete_entry(const path_key& key);
+    bool delete_entries(std::span<const path_key> keys, std::int32_t& position);
+    bool clear_journal();
+    std::optional<path_key> find_unbound_by_hash(std::string_view gcid);
+    bool read_journal(std::vector<file_node>& nodes, std::int32_t offset = 0, std::int32_t count = -1);
+
+private:
+    struct account;
+
+    template <class Operation, class... Arguments>
+    auto with_journal(Operation operation, Arguments&&... arguments);
+    template <class Operation, class Row>
+    bool with_journal_batch(Operation operation, std::span<const Row> rows, std::int32_t& position);
+    std::optional<std::string> get_pref(std::string_view key) const;
+    bool set_pref(std::string_view key, std::string_view value);
+
+    void on_store_damaged() override;
+    void count_store_error(store_error_code code) override;
+    void on_message(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override;
+    void on_message_canceled(std::uint32_t, std::intptr_t, std::intptr_t) override {}
+
+    database_listener* listener_ = nullptr;
+    mutable std::mutex lock_;
+    std::unique_ptr<account> account_; // null while none is open
+};
+
+} // namespace halvesta
