@@ -38,14 +38,18 @@ microsocks_server::microsocks_server() {
 }
 
 // The service name keeps the shared memory of two squids apart; sed serves as the login helper.
-squid_server::squid_server() {
+squid_server::squid_server(forwards mode) {
+    const std::string allowed = mode == forwards::to_loopback ? "http_access allow loopback" : "";
     const std::string port_text = std::to_string(port());
     start("squid -N -d 1 -n norvek" + port_text + " -f /dev/stdin",
           "http_port 127.0.0.1:" + port_text + "\nauth_param basic program /bin/sed -u s/^" + user + '.' +
               password + R"($/OK/;t;s/.*/ERR/
 acl logged_in proxy_auth REQUIRED
+acl loopback dst -n 127.0.0.0/8
 http_access deny !logged_in
+)" + allowed + R"(
 http_access deny all
+cache deny all
 visible_hostname localhost
 dns_nameservers 127.0.0.1
 pinger_enable off

@@ -42,8 +42,11 @@ public:
     microsocks_server();
 };
 
-// An HTTP proxy that answers 407 without the right credentials and 403 with them, so it forwards nothing.
+// An HTTP proxy that answers 407 without the right credentials. With them it answers 403, or forwards
+// requests and tunnels to loopback addresses.
 class squid_server : public proxy_server {
 public:
-    squid_server();
+    enum class forwards { nothing, to_loopback };
+
+    explicit squid_server(forwards mode = forwards::nothing);
 };
