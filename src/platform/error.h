@@ -34,6 +34,7 @@ enum error_code : std::uint32_t {
     name_too_long = 206,
     file_too_large = 223,
     operation_aborted = 995,
+    registry_corrupt = 1015,
     io_device_error = 1117,
     too_many_links = 1142,
     request_aborted = 1235,
