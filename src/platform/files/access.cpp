@@ -6,6 +6,7 @@
 
 #include <acl/libacl.h>
 #include <memory>
+#include <sys/stat.h>
 #include <type_traits>
 
 namespace platform {
@@ -21,6 +22,16 @@ bool grant_full_access(std::string_view path) {
     };
     if (!everybody) return fail_with_file_error();
     return (!info->is_directory() || set(ACL_TYPE_DEFAULT)) && set(ACL_TYPE_ACCESS);
+}
+
+bool restrict_to_owner(std::string_view path) {
+    const auto native = native_path(path);
+    if (!native) return false;
+    struct stat status;
+    if (stat(native->c_str(), &status) != 0) return fail_with_file_error();
+    // The group's bits are also the mask of an access control list, so its entries lose their rights too.
+    return (status.st_mode & 077) == 0 || chmod(native->c_str(), status.st_mode & 07700) == 0 ||
+           fail_with_file_error();
 }
 
 } // namespace platform

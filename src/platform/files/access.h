@@ -9,4 +9,7 @@ namespace platform {
 // false, with nothing changed, on failure.
 bool grant_full_access(std::string_view path);
 
+// Takes all permissions on the file or folder from everybody but its owner. Returns false on failure.
+bool restrict_to_owner(std::string_view path);
+
 } // namespace platform
