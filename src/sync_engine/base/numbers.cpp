@@ -80,4 +80,11 @@ bool hex_decode(std::string_view digits, std::vector<std::uint8_t>& out) {
     return true;
 }
 
+std::string hex_decode(std::string_view digits) {
+    std::string bytes(digits.size() / 2, '\0');
+    if (digits.size() % 2 != 0 || !plugin_support::hex_to_bytes(bytes.data(), bytes.size(), digits))
+        return {};
+    return bytes;
+}
+
 } // namespace halvesta

@@ -51,5 +51,7 @@ inline std::string hex_encode(std::string_view bytes) {
 // Appends the decoded bytes to `out`. Returns false, appending nothing, for an empty text or an odd number of
 // digits, and stops with false at the first pair that is not hexadecimal.
 bool hex_decode(std::string_view digits, std::vector<std::uint8_t>& out);
+// Returns the decoded bytes, or none unless the whole text is pairs of hexadecimal digits.
+std::string hex_decode(std::string_view digits);
 
 } // namespace halvesta

@@ -77,9 +77,14 @@ std::string SQLStatement::ColumnText(int column) const {
 }
 
 bool SQLStatement::ColumnText(int column, std::string& out) const {
+    const std::string_view text = ColumnView(column);
+    out = text;
+    return text.data() != nullptr;
+}
+
+std::string_view SQLStatement::ColumnView(int column) const {
     const auto* const text = reinterpret_cast<const char*>(sqlite3_column_text(statement_, column));
-    out.assign(text ? text : "", text ? static_cast<std::size_t>(ColumnBytes(column)) : 0);
-    return text != nullptr;
+    return {text, text ? static_cast<std::size_t>(ColumnBytes(column)) : 0};
 }
 
 std::u16string SQLStatement::ColumnWString(int column) const {

@@ -59,6 +59,7 @@ public:
     // These return an empty string for NULL. The overloads with `out` return false for NULL.
     std::string ColumnText(int column) const;
     bool ColumnText(int column, std::string& out) const;
+    std::string_view ColumnView(int column) const; // not a copy: valid until the next step
     std::u16string ColumnWString(int column) const;
     bool ColumnWString(int column, std::u16string& out) const;
     const void* ColumnText16(int column) const { return sqlite3_column_text16(statement_, column); }
