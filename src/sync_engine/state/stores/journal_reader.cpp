@@ -1,0 +1,91 @@
+#include "sync_engine/state/stores/journal_reader.h"
+
+#include "sync_engine/base/numbers.h"
+#include "sync_engine/base/text.h"
+#include "sync_engine/state/stores/block_list.h"
+#include "sync_engine/state/tree/pending_details.h"
+
+namespace halvesta {
+namespace {
+
+namespace column {
+enum : int {
+    id,
+    server_path,
+    path_hash,
+    pending_details,
+    action_id,
+    local_fj_hash,
+    local_blocklist,
+    local_url,
+    local_size,
+    local_mtime,
+    local_ctime,
+    local_dir,
+    local_attrs,
+    updated_fj_hash,
+    updated_blocklist,
+    updated_url,
+    updated_size,
+    updated_dir,
+    updated_attrs,
+};
+} // namespace column
+
+local_record local_side_of(const SQLStatement& row) {
+    const std::int64_t size = row.ColumnInt64(column::local_size);
+    return {.dir = static_cast<dir_flag>(row.ColumnInt(column::local_dir)),
+            .url_index = row.ColumnInt(column::local_url),
+            .size = size,
+            .mtime = row.ColumnInt64(column::local_mtime),
+            .ctime = row.ColumnInt64(column::local_ctime),
+            .gcid = hex_decode(row.ColumnView(column::local_fj_hash)),
+            .block_list = block_list_from_text(row.ColumnView(column::local_blocklist), size),
+            .pending_details = row.ColumnText(column::pending_details),
+            .action_id = hex_decode(row.ColumnView(column::action_id))};
+}
+
+server_record server_side_of(const SQLStatement& row) {
+    const std::int64_t size = row.ColumnInt64(column::updated_size);
+    return {.dir = static_cast<dir_flag>(row.ColumnInt(column::updated_dir)),
+            .url_index = row.ColumnInt(column::updated_url),
+            .size = size,
+            .gcid = hex_decode(row.ColumnView(column::updated_fj_hash)),
+            .block_list = block_list_from_text(row.ColumnView(column::updated_blocklist), size)};
+}
+
+server_state server_state_of_row(const server_record& server) {
+    if (server.dir == dir_flag::directory)
+        return server.gcid.empty() ? server_state::removed : server_state::changed;
+    if (server.gcid.empty()) return server_state::none;
+    return server.url_index == removed_mark ? server_state::removed : server_state::changed;
+}
+
+local_state state_of_unhashed_file(std::string_view details_text) {
+    const auto details = parse_pending_details(details_text);
+    if (!details) return local_state::none;
+    return details->old_gcid.empty() ? local_state::pending : local_state::removed;
+}
+
+} // namespace
+
+file_node journal_reader::node_of(const SQLStatement& row) {
+    file_node node{utf8_to_wide(row.ColumnView(column::server_path)), local_side_of(row),
+                   server_side_of(row)};
+    node.local.state = local_state_of_row(node.local);
+    node.server.state = server_state_of_row(node.server);
+    return node;
+}
+
+local_state journal_reader::local_state_of_row(const local_record& local) {
+    if (local.dir == static_cast<dir_flag>(removed_mark)) return local_state::removed;
+    if (local.dir != dir_flag::file || !local.gcid.empty())
+        return local.pending_details.empty() ? local_state::synced : local_state::pending;
+    if (local.pending_details != last_details_) {
+        last_details_ = local.pending_details;
+        last_state_ = state_of_unhashed_file(last_details_);
+    }
+    return last_state_;
+}
+
+} // namespace halvesta

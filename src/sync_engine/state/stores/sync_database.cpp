@@ -1,0 +1,271 @@
+#include "sync_engine/state/stores/sync_database.h"
+
+#include "sync_engine/base/numbers.h"
+#include "sync_engine/base/text.h"
+#include "sync_engine/state/account_files.h"
+#include "sync_engine/state/stores/config.h"
+#include "sync_engine/state/stores/filecache.h"
+#include "sync_engine/state/stores/url_table.h"
+
+namespace halvesta {
+namespace {
+
+enum message : std::uint32_t {
+    store_damaged = 100,
+    store_failed = 101, // the argument is a statistics code
+};
+
+constexpr std::int32_t store_stat_code_base = 31001;
+
+constexpr const char* sync_root_key = "norvek_path";
+constexpr const char* name_key = "ua";
+constexpr const char* digest_key = "upsec";
+constexpr const char* used_space_key = "used_space";
+constexpr const char* total_space_key = "max_space";
+constexpr const char* root_version_key = "root_version";
+
+} // namespace
+
+// An open account: its stores, and the values that they hold.
+struct SyncDatabase::account {
+    file_path folder;
+    ConfigSqlite pref_store;
+    FileCacheSqlite cache_store;
+
+    string_map prefs;
+    std::int32_t root_version = 0;
+    url_table urls;
+
+    bool load_pref_values(store_owner* owner) {
+        pref_store.set_path(folder.append(u"pref.db"), owner);
+        return pref_store.open() && pref_store.read_all(prefs);
+    }
+
+    bool load_cache_values(store_owner* owner) {
+        cache_store.set_path(folder.append(u"filecache.db"), owner);
+        string_map values;
+        if (!cache_store.open() || !cache_store.read_config(values)) return false;
+        if (!string_to_int(values[root_version_key], root_version)) root_version = 0;
+        urls.load(values);
+        return true;
+    }
+
+    bool is_in(const file_path& other) const {
+        return paths_equal_ignore_case(folder.rebuild().text(), other.rebuild().text());
+    }
+};
+
+SyncDatabase::SyncDatabase() = default;
+
+SyncDatabase::~SyncDatabase() {
+    asyn_message_handler::close();
+}
+
+bool SyncDatabase::open(const file_path& folder) {
+    const std::lock_guard guard(lock_);
+    if (account_ && account_->is_in(folder)) return true;
+    account_.reset();
+    make_private(folder.utf8());
+    auto opened = std::make_unique<account>();
+    opened->folder = folder;
+    if (!opened->load_pref_values(this) || !opened->load_cache_values(this)) return false;
+    account_ = std::move(opened);
+    return true;
+}
+
+void SyncDatabase::close() {
+    const std::lock_guard guard(lock_);
+    account_.reset();
+}
+
+bool SyncDatabase::is_open() const {
+    const std::lock_guard guard(lock_);
+    return account_ != nullptr;
+}
+
+bool SyncDatabase::is_open_in(const file_path& folder) const {
+    const std::lock_guard guard(lock_);
+    return account_ && account_->is_in(folder);
+}
+
+std::optional<std::string> SyncDatabase::get_pref(std::string_view key) const {
+    const std::lock_guard guard(lock_);
+    if (!account_) return std::nullopt;
+    const auto found = account_->prefs.find(key);
+    if (found == account_->prefs.end() || found->second.empty()) return std::nullopt;
+    return found->second;
+}
+
+bool SyncDatabase::set_pref(std::string_view key, std::string_view value) {
+    const std::lock_guard guard(lock_);
+    if (!account_ || !account_->pref_store.set_value(key, value)) return false;
+    account_->prefs[std::string(key)] = value;
+    return true;
+}
+
+std::optional<std::u16string> SyncDatabase::get_norvek_path() const {
+    const auto path = get_pref(sync_root_key);
+    return path ? std::optional(utf8_to_wide(*path)) : std::nullopt;
+}
+
+bool SyncDatabase::set_norvek_path(std::u16string_view path) {
+    return !path.empty() && set_pref(sync_root_key, wide_to_utf8(path));
+}
+
+std::optional<std::string> SyncDatabase::get_ua() const {
+    return get_pref(name_key);
+}
+
+bool SyncDatabase::set_ua(std::string_view name) {
+    return !name.empty() && set_pref(name_key, name);
+}
+
+std::optional<std::string> SyncDatabase::get_upsec() const {
+    return get_pref(digest_key);
+}
+
+bool SyncDatabase::set_upsec(std::string_view digest) {
+    return set_pref(digest_key, digest);
+}
+
+bool SyncDatabase::set_space(std::int64_t used, std::int64_t total) {
+    return used >= 0 && total > 0 && set_pref(used_space_key, std::to_string(used)) &&
+           set_pref(total_space_key, std::to_string(total));
+}
+
+std::int32_t SyncDatabase::get_root_version() const {
+    const std::lock_guard guard(lock_);
+    return account_ ? account_->root_version : 0;
+}
+
+bool SyncDatabase::set_root_version(std::int32_t version) {
+    const std::lock_guard guard(lock_);
+    if (!account_ || version < 0) return false;
+    if (!account_->cache_store.set_config(root_version_key, std::to_string(version))) return false;
+    account_->root_version = version;
+    return true;
+}
+
+std::int32_t SyncDatabase::index_of_url(std::string_view url) {
+    const std::lock_guard guard(lock_);
+    return account_ ? account_->urls.index_of(url, account_->cache_store) : url_table::no_index;
+}
+
+std::string SyncDatabase::url_of_index(std::uint8_t index) const {
+    const std::lock_guard guard(lock_);
+    return account_ ? account_->urls.url_of(index) : std::string();
+}
+
+// Returns the result of a FileCacheSqlite operation, or false or nullopt while no account is open.
+template <class Operation, class... Arguments>
+auto SyncDatabase::with_journal(Operation operation, Arguments&&... arguments) {
+    using result = std::invoke_result_t<Operation, FileCacheSqlite&, Arguments...>;
+    const std::lock_guard guard(lock_);
+    return account_ ? (account_->cache_store.*operation)(arguments...) : result();
+}
+
+template <class Operation, class Row>
+bool SyncDatabase::with_journal_batch(Operation operation, std::span<const Row> rows,
+                                      std::int32_t& position) {
+    position = 0;
+    return with_journal(operation, rows, position);
+}
+
+bool SyncDatabase::put_local_entry(const local_row& row) {
+    return with_journal(&FileCacheSqlite::put_local_entry, row);
+}
+
+bool SyncDatabase::put_local_entries(std::span<const local_row> rows, std::int32_t& position) {
+    return with_journal_batch(&FileCacheSqlite::put_local_entries, rows, position);
+}
+
+bool SyncDatabase::set_local_hash(const hash_row& row) {
+    return with_journal(&FileCacheSqlite::set_local_hash, row);
+}
+
+bool SyncDatabase::set_local_hashes(std::span<const hash_row> rows, std::int32_t& position) {
+    return with_journal_batch(&FileCacheSqlite::set_local_hashes, rows, position);
+}
+
+bool SyncDatabase::set_pending_details_batch(std::span<const pending_details_row> rows,
+                                             std::int32_t& position) {
+    return with_journal_batch(&FileCacheSqlite::set_pending_details_batch, rows, position);
+}
+
+bool SyncDatabase::clear_pending(const path_key& key) {
+    return with_journal(&FileCacheSqlite::clear_pending, key);
+}
+
+bool SyncDatabase::clear_pending_batch(std::span<const path_key> keys, std::int32_t& position) {
+    return with_journal_batch(&FileCacheSqlite::clear_pending_batch, keys, position);
+}
+
+bool SyncDatabase::mark_local_removed(const removed_row& row) {
+    return with_journal(&FileCacheSqlite::mark_local_removed, row);
+}
+
+bool SyncDatabase::mark_local_removed_batch(std::span<const removed_row> rows, std::int32_t& position) {
+    return with_journal_batch(&FileCacheSqlite::mark_local_removed_batch, rows, position);
+}
+
+bool SyncDatabase::clear_local_batch(std::span<const path_key> keys, std::int32_t& position) {
+    return with_journal_batch(&FileCacheSqlite::clear_local_batch, keys, position);
+}
+
+bool SyncDatabase::put_server_entries(std::span<const server_row> rows, std::int32_t& position) {
+    return with_journal_batch(&FileCacheSqlite::put_server_entries, rows, position);
+}
+
+bool SyncDatabase::mark_server_removed_batch(std::span<const server_removed_row> rows,
+                                             std::int32_t& position) {
+    return with_journal_batch(&FileCacheSqlite::mark_server_removed_batch, rows, position);
+}
+
+bool SyncDatabase::clear_server(const path_key& key) {
+    return with_journal(&FileCacheSqlite::clear_server, key);
+}
+
+bool SyncDatabase::clear_server_batch(std::span<const path_key> keys, std::int32_t& position) {
+    return with_journal_batch(&FileCacheSqlite::clear_server_batch, keys, position);
+}
+
+bool SyncDatabase::delete_entry(const path_key& key) {
+    return with_journal(&FileCacheSqlite::delete_entry, key);
+}
+
+bool SyncDatabase::delete_entries(std::span<const path_key> keys, std::int32_t& position) {
+    return with_journal_batch(&FileCacheSqlite::delete_entries, keys, position);
+}
+
+bool SyncDatabase::clear_journal() {
+    return with_journal(&FileCacheSqlite::clear_journal);
+}
+
+std::optional<path_key> SyncDatabase::find_unbound_by_hash(std::string_view gcid) {
+    return with_journal(&FileCacheSqlite::find_unbound_by_hash, gcid);
+}
+
+bool SyncDatabase::read_journal(std::vector<file_node>& nodes, std::int32_t offset, std::int32_t count) {
+    return with_journal(&FileCacheSqlite::read_journal, nodes, offset, count);
+}
+
+// Posted, because the frame thread may be waiting for this thread or for the lock. A message is refused only
+// when the frame has ended, and the store has logged the failure.
+void SyncDatabase::on_store_damaged() {
+    post_message(store_damaged, 0, 0);
+}
+
+void SyncDatabase::count_store_error(store_error_code code) {
+    if (code != store_error_code::uncounted)
+        post_message(store_failed, 0, store_stat_code_base + static_cast<std::int32_t>(code));
+}
+
+void SyncDatabase::on_message(std::uint32_t type, std::intptr_t, std::intptr_t argument) {
+    if (!listener_) return;
+    if (type == store_damaged)
+        listener_->on_database_error();
+    else
+        listener_->count_stat_code(static_cast<std::int32_t>(argument));
+}
+
+} // namespace halvesta
