@@ -1,0 +1,145 @@
+#include "download/dispatcher/wrappers/resource_wrapper.h"
+
+#include "download/dispatcher/dispatch_config.h"
+#include "download/dispatcher/wrappers/host_manager.h"
+#include "download/dispatcher/wrappers/wrapper_manager.h"
+#include "plugin_support/base/assertion.h"
+#include "plugin_support/com/string_setter.h"
+
+#include <utility>
+
+namespace wendle {
+namespace {
+
+std::string ask_text(IResource& resource, HRESULT (IResource::*getter)(IStringSetter*)) {
+    std::string text;
+    plugin_support::CStringSetter setter(&text);
+    (resource.*getter)(&setter);
+    return text;
+}
+
+std::int32_t ask_hint(IResource& resource, HRESULT (IResource::*getter)(std::int32_t*)) {
+    std::int32_t hint = IResource::no_hint;
+    (resource.*getter)(&hint);
+    return hint;
+}
+
+// Asks for a preference until the resource has given it. Returns the fallback meanwhile.
+std::int32_t ask_preference(const com_ptr<IResource>& resource, HRESULT (IResource2::*getter)(std::uint8_t*),
+                            std::uint8_t& known, std::int32_t fallback) {
+    if (known == IResource2::not_set)
+        if (const auto extended = resource.as<IResource2>()) (extended.get()->*getter)(&known);
+    return known == IResource2::not_set ? fallback : known;
+}
+
+} // namespace
+
+resource_wrapper::resource_wrapper(IResource* resource, wrapper_manager& manager)
+    : resource_(resource), manager_(&manager),
+      pipe_allowance_(dispatch_config::instance().max_pipe_on_same_host),
+      text_(ask_text(*resource, &IResource::GetUrl)), host_(ask_text(*resource, &IResource::GetHostName)),
+      speed_hint_(ask_hint(*resource, &IResource::GetSpeedHint)), is_origin_(resource->IsOrigin() == S_OK),
+      usable_score_(dispatch_config::instance().server_usable_score_define) {
+    resource->GetKind(&kind_);
+}
+
+void resource_wrapper::detach() {
+    const pipe_wrappers closing = pipes_;
+    for (const auto& pipe : closing) detach_pipe_wrapper(*pipe);
+    manager_ = nullptr;
+    for (const auto& pipe : closing) resource_->ClosePipe(&pipe->pipe());
+}
+
+std::int32_t resource_wrapper::speed_hint() const {
+    return is_origin_ ? ask_hint(*resource_, &IResource::GetSpeedHint) : speed_hint_;
+}
+
+std::int32_t resource_wrapper::usable_score() {
+    resource_->GetUsableScore(&usable_score_);
+    return usable_score_;
+}
+
+std::int32_t resource_wrapper::level() {
+    return ask_preference(resource_, &IResource2::GetLevel, level_,
+                          dispatch_config::instance().default_res_level);
+}
+
+std::int32_t resource_wrapper::use_priority() {
+    return ask_preference(resource_, &IResource2::GetUsePriority, use_priority_,
+                          dispatch_config::instance().default_res_use_priority);
+}
+
+std::int32_t resource_wrapper::silence_limit() const {
+    switch (kind_) {
+    case kind_ftp:
+    case kind_ftps: return dispatch_config::instance().max_recv_data_internal_ftp;
+    case kind_http:
+    case kind_https: return dispatch_config::instance().max_recv_data_internal_http;
+    default: return 0;
+    }
+}
+
+retry_rules resource_wrapper::get_retry_rules() const {
+    retry_rules rules{.interval_hint = ask_hint(*resource_, &IResource::GetRetryInterval)};
+    if (is_origin_ && !removed()) rules.origin = manager_->settings().get_origin_retry();
+    return rules;
+}
+
+bool resource_wrapper::can_open_more() const {
+    const dispatch_config& config = dispatch_config::instance();
+    if (removed() || !is_below_own_limits()) return false;
+    if (std::cmp_greater_equal(manager_->pipe_count(), config.max_pipe_count)) return false;
+    if (!is_origin_) return host_manager::instance().remaining(host_) > 0;
+    // Other tasks must not keep a task from its origin.
+    return std::cmp_less(pipes_.size(), std::min(manager_->settings().get_origin_thread_count(),
+                                                 config.max_pipe_on_same_host));
+}
+
+bool resource_wrapper::is_below_own_limits() const {
+    if (resource_->IsFailed() == S_OK || !resource_->IsReady()) return false;
+    std::int32_t allowed = 0;
+    resource_->GetAllowedPipes(&allowed);
+    return std::cmp_less(pipes_.size(), std::min(allowed, pipe_allowance_)) &&
+           std::ranges::all_of(pipes_,
+                               [](const auto& pipe) { return pipe->pipe().SupportsRanges() == S_OK; });
+}
+
+com_ptr<data_pipe_wrapper> resource_wrapper::open_one_pipe() {
+    com_ptr<IDataPipe> pipe;
+    if (can_open_more()) resource_->CreatePipe(pipe.out());
+    if (!pipe) return nullptr;
+    if (!removed()) return create_wrapper(pipe.get());
+    resource_->ClosePipe(pipe.get());
+    return nullptr;
+}
+
+com_ptr<data_pipe_wrapper> resource_wrapper::wrap_pipe(IDataPipe* pipe) {
+    return host_manager::instance().remaining(host_) > 0 ? create_wrapper(pipe) : nullptr;
+}
+
+com_ptr<data_pipe_wrapper> resource_wrapper::create_wrapper(IDataPipe* pipe) {
+    const auto wrapper = platform::make_object<data_pipe_wrapper>(pipe, shared_from_this());
+    pipes_.push_back(wrapper);
+    manager_->register_pipe(*wrapper);
+    host_manager::instance().add(host_);
+    pipe->Advise(wrapper.get());
+    return wrapper;
+}
+
+void resource_wrapper::remove_pipe_wrapper(data_pipe_wrapper& pipe) {
+    const com_ptr<data_pipe_wrapper> held(&pipe);
+    detach_pipe_wrapper(pipe);
+    resource_->ClosePipe(&pipe.pipe());
+}
+
+void resource_wrapper::detach_pipe_wrapper(data_pipe_wrapper& pipe) {
+    const com_ptr<data_pipe_wrapper> held(&pipe);
+    const bool was_listed = std::erase(pipes_, held) == 1;
+    vorhelm_assert(was_listed);
+    host_manager::instance().release(host_);
+    manager_->unregister_pipe(pipe);
+    pipe.pipe().Unadvise(&pipe);
+    pipe.set_removed();
+}
+
+} // namespace wendle

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "download/dispatcher/wrappers/data_pipe_wrapper.h"
+#include "interfaces/resource.h"
+
+#include <string>
+
+namespace wendle {
+
+class wrapper_manager;
+
+// The dispatcher's record of one source of a task: its pipes, and whether it may have another. Each pipe is
+// also listed by the manager, and counted for its host.
+//
+// Callers hold a reference across calls that make or remove pipes, in which the task engine may remove the
+// resource. It then has no pipes and gets none.
+class resource_wrapper : public std::enable_shared_from_this<resource_wrapper> {
+public:
+    // For wrapper_manager, which calls `detach` before it forgets the wrapper. That closes all pipes.
+    resource_wrapper(IResource* resource, wrapper_manager& manager);
+    void detach();
+    bool removed() const { return !manager_; }
+    // Returns the manager of a resource that is not removed.
+    wrapper_manager& manager() const { return *manager_; }
+
+    IResource& resource() const { return *resource_; }
+    // Returns the text that identifies the source. It may hold a session id, so it is not for logs.
+    const std::string& text() const { return text_; }
+    const std::string& host_name() const { return host_; }
+    bool is_origin() const { return is_origin_; }
+    std::int32_t speed_hint() const; // bytes per second, or IResource::no_hint
+    std::int32_t usable_score();
+    std::int32_t level();
+    std::int32_t use_priority();
+    // Returns the milliseconds that its pipes may be silent, or 0 for no limit.
+    std::int32_t silence_limit() const;
+    retry_rules get_retry_rules() const;
+
+    // Returns a copy, in the order of creation.
+    pipe_wrappers pipes() const { return pipes_; }
+    std::size_t pipe_count() const { return pipes_.size(); }
+
+    // Returns true if the resource, its pipes, the task and the host all allow one more pipe.
+    bool can_open_more() const;
+    // Makes a pipe that is not open yet. Returns null if no more is allowed or the resource gives none.
+    com_ptr<data_pipe_wrapper> open_one_pipe();
+    // Adopts a pipe that was made elsewhere. Returns null if the host has enough.
+    com_ptr<data_pipe_wrapper> wrap_pipe(IDataPipe* pipe);
+    // Each forgets one of its pipes. Removing also has the resource close it.
+    void remove_pipe_wrapper(data_pipe_wrapper& pipe);
+    void detach_pipe_wrapper(data_pipe_wrapper& pipe);
+    // Allows one pipe fewer from now on, but always one.
+    void lower_allowance() { pipe_allowance_ = std::max(pipe_allowance_ - 1, 1); }
+
+private:
+    com_ptr<data_pipe_wrapper> create_wrapper(IDataPipe* pipe);
+    bool is_below_own_limits() const;
+
+    const com_ptr<IResource> resource_;
+    wrapper_manager* manager_; // null once removed
+    pipe_wrappers pipes_;
+    std::int32_t pipe_allowance_;
+
+    // What the resource said when it was added.
+    std::int32_t kind_ = kind_http;
+    std::string text_;
+    std::string host_;
+    std::int32_t speed_hint_;
+    const bool is_origin_;
+    // What it may say at any time.
+    std::int32_t usable_score_;
+    std::uint8_t level_ = IResource2::not_set;
+    std::uint8_t use_priority_ = IResource2::not_set;
+};
+
+using resource_wrappers = std::vector<std::shared_ptr<resource_wrapper>>;
+
+} // namespace wendle
