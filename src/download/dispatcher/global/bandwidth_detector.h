@@ -1,20 +1,19 @@
 #pragma once
 
-#include <algorithm>
-#include <cstdint>
+#include "download/dispatcher/speed/speed.h"
 
 namespace wendle {
 
 // Estimates the link's bandwidth by the highest total download speed seen.
 class bandwidth_detector {
 public:
-    // Takes a speed in bytes per second. An unknown one (-1) changes nothing.
+    // Takes a speed in bytes per second. An unknown one changes nothing.
     void record_peak(std::int32_t speed) { peak_ = std::max(peak_, speed); }
-    // Returns -1 until a speed has been recorded.
+    // Returns unknown_speed until a speed has been recorded.
     std::int32_t peak() const { return peak_; }
 
 private:
-    std::int32_t peak_ = -1;
+    std::int32_t peak_ = unknown_speed;
 };
 
 } // namespace wendle

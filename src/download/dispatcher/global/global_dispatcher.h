@@ -4,6 +4,7 @@
 #include "download/dispatcher/global/connection_limits.h"
 #include "download/dispatcher/global/network_condition.h"
 #include "download/dispatcher/global/speed_trend.h"
+#include "download/dispatcher/last_tick_wrapper.h"
 #include "interfaces/com_ptr.h"
 #include "interfaces/speed_limit.h"
 #include "plugin_support/com/lock.h"
@@ -69,8 +70,11 @@ private:
     void on_timeout(std::uint32_t timer_id) override;
     void dispatch();
     void gather_figures();
+    void open_due_pipes();
     std::uint32_t effective_download_limit() const;
     std::size_t open_limit_per_task() const;
+    // Returns the sum of one of the speeds of the tasks, or -1 if none of them knows it.
+    std::int32_t sum_of(std::int32_t (task_dispatcher::*speed)() const) const;
 
     const std::uint32_t connect_dispatch_interval_; // ms
     const std::uint32_t max_open_count_each_task_;
@@ -89,7 +93,7 @@ private:
     network_condition network_;
     bandwidth_detector bandwidth_;
     speed_trend speed_trend_ = speed_trend::unknown;
-    std::optional<std::uint64_t> last_trend_tick_;
+    last_tick_wrapper trend_clock_{1800};
 };
 
 } // namespace wendle

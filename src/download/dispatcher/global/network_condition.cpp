@@ -1,6 +1,5 @@
 #include "download/dispatcher/global/network_condition.h"
 
-#include "platform/threads/clock.h"
 #include "plugin_support/host_access/stat_data.h"
 
 #include <algorithm>
@@ -10,7 +9,6 @@ namespace {
 
 constexpr std::string_view section = "network_condition";
 constexpr std::string_view key = "autonomous_lan";
-constexpr std::uint64_t poll_interval = 2000;   // ms
 constexpr std::uint32_t delay_per_sample = 500; // ms
 
 } // namespace
@@ -20,9 +18,8 @@ std::int64_t network_condition::get_autonomous_lan() {
 }
 
 void network_condition::poll() {
-    const std::uint64_t now = platform::tick64();
-    if (last_lan_poll_ && now - *last_lan_poll_ < poll_interval) return;
-    last_lan_poll_ = now;
+    if (!poll_clock_.due()) return;
+    poll_clock_.touch();
 
     const std::int64_t sample = get_autonomous_lan();
     plugin_support::module_stat_data.set_int64(section, key, 0);

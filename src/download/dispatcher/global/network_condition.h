@@ -1,8 +1,9 @@
 #pragma once
 
+#include "download/dispatcher/last_tick_wrapper.h"
+
 #include <array>
 #include <cstdint>
-#include <optional>
 
 namespace wendle {
 
@@ -29,7 +30,7 @@ private:
 
     std::array<std::uint8_t, 10> lan_history_{}; // oldest first
     std::uint32_t score_ = 0;
-    std::optional<std::uint64_t> last_lan_poll_;
+    last_tick_wrapper poll_clock_{2000};
 };
 
 } // namespace wendle
