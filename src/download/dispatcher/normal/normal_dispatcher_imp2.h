@@ -1,5 +1,6 @@
 #pragma once
 
+#include "download/dispatcher/dispatcher.h"
 #include "download/dispatcher/normal/dispatch_plan.h"
 #include "interfaces/com_ptr.h"
 #include "interfaces/error_correct.h"
@@ -12,18 +13,19 @@ class wrapper_manager;
 
 // The range dispatcher for downloading at high speed: it decides which bytes each pipe of a task fetches
 // next. Nothing is kept from one pass to the next, except for the ranges that the pipes themselves report.
-class normal_dispatcher_imp2 {
+class normal_dispatcher_imp2 final : public dispatcher {
 public:
     // Reads the settings, and takes a reference to each of the three interfaces.
     normal_dispatcher_imp2(IErrorCorrect* error_correct, IPriorityRangesGetter* priority_ranges,
                            IUndownloadRangesGetter* undownload_ranges, wrapper_manager& wrappers,
                            bool dispatch_enabled);
 
-    // Runs one pass, in which a pipe that is fetching any of `reassign_ranges` counts as idle. The wrappers
-    // must have reloaded their ranges. Passes must not nest.
-    void dispatch(const plugin_support::range_queue& reassign_ranges);
+    void dispatch_ranges(const plugin_support::range_queue& reassign_ranges) override;
 
 private:
+    // Asks the task for its ranges. What it fails to report stays empty.
+    pass_inputs gather_task_ranges() const;
+
     const com_ptr<IErrorCorrect> error_correct_;
     const com_ptr<IPriorityRangesGetter> priority_ranges_;
     const com_ptr<IUndownloadRangesGetter> undownload_ranges_;
