@@ -14,10 +14,17 @@ namespace {
 // The number of SYN retransmissions; the kernel then gives up after 15 to 20 seconds.
 constexpr int connect_retries = 3;
 
+// Every write is a whole message. Waiting to join it with the next would cost a delayed acknowledgement, 40
+// ms, whenever two follow each other, as a TLS handshake and its first request do.
+int set_stream_options(int descriptor) {
+    const int error = set_option(descriptor, IPPROTO_TCP, TCP_NODELAY, 1);
+    return error ? error : set_option(descriptor, IPPROTO_TCP, TCP_SYNCNT, connect_retries);
+}
+
 unique_handle make(int type, int protocol, socket_object::state initial_state) {
     unique_descriptor made(::socket(AF_INET, type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol));
     const int error = !made                 ? errno
-                      : type == SOCK_STREAM ? set_option(made.get(), IPPROTO_TCP, TCP_SYNCNT, connect_retries)
+                      : type == SOCK_STREAM ? set_stream_options(made.get())
                       : type == SOCK_DGRAM  ? set_option(made.get(), SOL_SOCKET, SO_BROADCAST, 1)
                                             : 0;
     if (!error) return socket_object::open(std::move(made), initial_state);
