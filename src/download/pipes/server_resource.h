@@ -1,5 +1,6 @@
 #pragma once
 
+#include "download/pipes/file_description.h"
 #include "download/tasks/naming/name_sources.h"
 #include "download/tasks/records/resource_info_ex.h"
 #include "download/tasks/records/resource_setting.h"
@@ -16,6 +17,7 @@ namespace ferrant {
 
 class server_pipe;
 class server_pipe_manager;
+struct pipe_failure;
 struct redirect_record;
 
 // What the resources of one store, and their pipes, use of the task.
@@ -31,15 +33,6 @@ struct request_options {
     std::string user_agent; // empty for the default
     std::string cookie;
     std::string if_modified_since;
-};
-
-// What a server's answer says about the file.
-struct file_description {
-    std::uint64_t size = 0; // 0: unknown, or an empty file
-    bool has_ranges = false;
-    bool is_page = false; // its type is HTML or not given
-    std::string name;
-    std::string last_modified;
 };
 
 // How fast one answer arrived. The last two fields are summed to average several samples.
@@ -120,6 +113,7 @@ public:
 
 private:
     friend class server_pipe;
+    friend class server_pipe_manager;
     friend class server_res_store;
 
     void* find_other_interface(const guid& id) override;
@@ -128,13 +122,17 @@ private:
     void attach(const resource_context& context);
     void detach() { context_ = nullptr; }
 
+    // For the pipe manager.
+    void note_pipe_count(std::size_t pipes);
+
     // For its pipes.
     void note_answer(const file_description& file);
     void note_data(std::uint64_t length);
+    void note_speed(std::uint64_t bytes, std::uint64_t milliseconds);
     // Notes how far a body has come. Returns false if an earlier try without ranges came as far.
     bool note_progress(std::uint64_t end);
     // Writes a failure to the log, unless it is the same as the last.
-    void log_failure(std::string_view reason);
+    void log_failure(const pipe_failure& failure);
     // Gives up the pipe, and the whole resource unless another pipe receives.
     void give_up(server_pipe& pipe);
 

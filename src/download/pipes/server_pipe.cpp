@@ -1,0 +1,322 @@
+#include "download/pipes/server_pipe.h"
+
+#include "download/pipes/pipe_messages.h"
+#include "download/pipes/server_pipe_manager.h"
+#include "platform/error.h"
+#include "platform/threads/clock.h"
+#include "plugin_support/base/assertion.h"
+#include "plugin_support/com/string_ex.h"
+#include "plugin_support/ranges/list_setters.h"
+
+namespace ferrant {
+namespace {
+
+using platform::catch_bad_alloc;
+using plugin_support::asyn_message_handler;
+
+constexpr std::uint32_t unit_length = 64 * 1024;
+
+template <class I>
+com_ptr<I> fetch(asyn_message_handler& owner, pipe_message type) {
+    com_ptr<I> fetched;
+    owner.send_message(type, reinterpret_cast<std::intptr_t>(fetched.out()), 0);
+    return fetched;
+}
+
+// Posts a message, which then owns its object. An owner that has closed gets none.
+void post(const resource_context* context, std::uint32_t type, void* object) {
+    const auto word = reinterpret_cast<std::intptr_t>(object);
+    if (!context || failed(context->message_target.post_message(type, word, 0)))
+        free_pipe_message(type, word);
+}
+
+} // namespace
+
+HRESULT server_pipe::GetCanDownloadRanges(IRangesSetter* setter) {
+    if (state_ != pipe_state::open || !opening_.has_connected) return setter->SetRanges(0, nullptr);
+    const range file(0, resource_->size() != 0 ? resource_->size() : range::open);
+    return setter->SetRanges(1, &file);
+}
+
+HRESULT server_pipe::GetRanges(IRangesSetter* setter) {
+    const tagRANGE_ARRAY array = plugin_support::range_queue_to_array(assignment_);
+    return setter->SetRanges(array.count, array.items);
+}
+
+HRESULT server_pipe::SetRanges(std::uint32_t count, const range* ranges) {
+    if (count != 0 && !ranges) return E_INVALIDARG;
+    // The owner is about to replace the ranges, and does not answer a pipe that has none.
+    if (awaits_answer_ && !resource_->supports_ranges()) return S_OK;
+    return catch_bad_alloc([&] { assign(range_list(ranges, ranges + count)); });
+}
+
+HRESULT server_pipe::GetPosition(std::uint64_t* position) {
+    *position = can_report() ? body_position() : no_position;
+    return S_OK;
+}
+
+HRESULT server_pipe::Open() {
+    if (state_ != pipe_state::closed || is_retired_ || !resource_->context_) return E_UNEXPECTED;
+    const com_ptr<server_pipe> alive(this);
+    auto output = fetch<IDataOutput>(resource_->context_->message_target, message_get_output);
+    if (!output || !resource_->context_) return E_FAIL;
+    auto limit = fetch<ISpeedLimit>(resource_->context_->message_target, message_get_speed_limit);
+    if (is_retired_) return E_FAIL;
+    return catch_bad_alloc([&] {
+        wake_up_ = create_operation(0);
+        if (!wake_up_) return E_FAIL;
+        output_ = std::move(output);
+        limit_ = std::move(limit);
+        opening_ = {};
+        state_ = pipe_state::open;
+        schedule();
+        return S_OK;
+    });
+}
+
+HRESULT server_pipe::Close() {
+    assignment_.clear();
+    if (state_ == pipe_state::closed) return S_OK;
+    const com_ptr<server_pipe> alive(this);
+    return catch_bad_alloc([&] {
+        stop(pipe_state::closed);
+        raise(&IDataPipeEvents::OnClosed);
+    });
+}
+
+HRESULT server_pipe::GetUnitLength(std::uint32_t* length) {
+    *length = unit_length;
+    return S_OK;
+}
+
+HRESULT server_pipe::GetExpectedLength(std::uint32_t* length) {
+    *length = expected_length_;
+    return S_OK;
+}
+
+HRESULT server_pipe::SetExpectedLength(std::uint32_t length) {
+    expected_length_ = length;
+    return S_OK;
+}
+
+HRESULT server_pipe::GetResource(IResource** resource) {
+    *resource = com_ptr<IResource>(resource_).detach();
+    return S_OK;
+}
+
+HRESULT server_pipe::GetTransport(std::int32_t* transport) {
+    *transport = transport_tcp;
+    return S_OK;
+}
+
+std::int32_t server_pipe::MustStayOpen() {
+    return is_paused_ || is_blocked_ || !resource_->supports_ranges();
+}
+
+HRESULT server_pipe::OnWritable() {
+    is_blocked_ = false;
+    schedule();
+    return S_OK;
+}
+
+void server_pipe::start_reading() {
+    if (!std::exchange(awaits_answer_, false)) return;
+    const bool had_work = !assignment_.ranges().empty();
+    cut_to_announced_size();
+    opening_.is_done = had_work && assignment_.ranges().empty();
+    schedule();
+}
+
+void server_pipe::replace_ranges(range_queue ranges) {
+    if (state_ != pipe_state::open) return;
+    assign(std::move(ranges));
+    start_reading();
+}
+
+void server_pipe::refuse_size() {
+    const com_ptr<server_pipe> alive(this);
+    fail(pipe_failure::final("the size " + std::to_string(announced_size_) + " is not that of the file"));
+}
+
+void server_pipe::resume() {
+    is_paused_ = false;
+    schedule();
+}
+
+void server_pipe::assign(range_queue ranges) {
+    std::erase_if(ranges.ranges(), [](const range& r) { return r.length() == 0; });
+    assignment_ = std::move(ranges);
+    opening_.is_done = false;
+    if (answer_ && !awaits_answer_) cut_to_announced_size();
+    schedule();
+}
+
+void server_pipe::cut_to_announced_size() {
+    if (announced_size_ != 0) assignment_.intersect_range({0, announced_size_});
+}
+
+void server_pipe::schedule() {
+    if (state_ != pipe_state::open || is_scheduled_) return;
+    if (is_running_ && !needs_reset_) return; // a step that has called a sink is followed by another
+    is_scheduled_ = succeeded(wake_up_->post_complete());
+}
+
+void server_pipe::on_io_complete(plugin_support::asyn_io_operation*) {
+    is_scheduled_ = false;
+    run();
+}
+
+void server_pipe::run() {
+    vorhelm_assert(!is_running_);
+    const com_ptr<server_pipe> alive(this);
+    is_running_ = true;
+    while (can_report() && take_step()) {
+    }
+    is_running_ = false;
+    if (std::exchange(needs_reset_, false)) reset_protocol();
+}
+
+bool server_pipe::take_step() {
+    try {
+        if (!resource_->context_) return false; // its store is gone
+        if (std::exchange(opening_.is_reported, true)) return step();
+        report(&IDataPipeEvents::OnOpened);
+    } catch (const std::bad_alloc&) {
+        fail(pipe_failure::passing("no memory", platform::not_enough_memory));
+    }
+    return true;
+}
+
+void server_pipe::stop(pipe_state next) {
+    state_ = next;
+    if (std::exchange(is_blocked_, false)) output_->Unadvise(this);
+    output_ = nullptr;
+    limit_ = nullptr;
+    delete_operation(std::exchange(wake_up_, nullptr));
+    is_scheduled_ = false;
+    awaits_answer_ = false;
+    if (is_running_)
+        needs_reset_ = true;
+    else
+        reset_protocol();
+    end_answer();
+}
+
+void server_pipe::retire() {
+    is_retired_ = true;
+    Close();
+}
+
+plugin_support::proxy_info server_pipe::proxy() const {
+    return resource_->context_->settings.get(resource_->current_url().protocol());
+}
+
+void server_pipe::report(HRESULT (IDataPipeEvents::*event)()) {
+    if (can_report()) raise(event);
+}
+
+void server_pipe::post_with_reference(std::uint32_t type) {
+    post(resource_->context_, type, com_ptr<server_pipe>(this).detach());
+}
+
+void server_pipe::report_connecting() {
+    connection_ = {};
+    opening_.redirects = resource_->redirects_;
+    report(&IDataPipeEvents::OnTransportConnecting);
+}
+
+void server_pipe::report_connected() {
+    opening_.has_connected = true;
+    report(&IDataPipeEvents::OnTransportConnected);
+    if (assignment_.ranges().empty()) report(&IDataPipeEvents::OnReadFinished);
+}
+
+void server_pipe::report_request() {
+    if (!std::exchange(connection_.has_requested, true)) report(&IDataPipeEvents::OnApplicationConnecting);
+}
+
+void server_pipe::announce(const file_description& file) {
+    resource_->note_answer(file);
+    announced_size_ = file.size;
+    is_page_ = file.is_page;
+    if (!file.has_ranges) assignment_.assign_range({});
+    awaits_answer_ = true;
+    answer_ = {.start_tick = platform::tick64()};
+    post(resource_->context_, message_pipe_size, new pipe_size_record{this, file.size});
+}
+
+bool server_pipe::may_write() {
+    if (is_paused_ || is_blocked_) return false;
+    if (!output_->IsBlocked()) return true;
+    is_blocked_ = true;
+    if (failed(output_->Advise(this))) throw std::bad_alloc();
+    return false;
+}
+
+void server_pipe::deliver(std::string_view chunk) {
+    const range where(assignment_.ranges().front().pos(), chunk.size());
+    assignment_.remove_range(where);
+    opening_.is_done = assignment_.ranges().empty();
+    opening_.has_received = true;
+    answer_->bytes += chunk.size();
+    resource_->note_data(chunk.size());
+    const bool is_first = resource_->note_progress(where.end()) && !std::exchange(connection_.has_data, true);
+
+    const com_ptr<IDataOutput> output = output_;
+    output->Write(where.pos(), where.length(), chunk.data(), plugin_support::STRING_EX(resource_->text()));
+    if (is_first) report(&IDataPipeEvents::OnConnected);
+    if (const resource_context* const context = resource_->context_)
+        context->message_target.send_message(message_bytes_received, reinterpret_cast<std::intptr_t>(this),
+                                             static_cast<std::intptr_t>(chunk.size()));
+    if (can_report()) raise(&IDataPipeEvents::OnData, where.pos(), where.length());
+    // The resource may allow further pipes now, which should not wait for the dispatcher's timer.
+    if (is_first && can_report() && resource_->context_) resource_->context_->pipes.redispatch(*resource_);
+}
+
+bool server_pipe::report_if_done() {
+    if (!std::exchange(opening_.is_done, false)) return false;
+    report(&IDataPipeEvents::OnIdle);
+    report(&IDataPipeEvents::OnReadFinished);
+    return true;
+}
+
+void server_pipe::end_answer() {
+    if (!answer_) return;
+    const auto [start_tick, bytes] = *std::exchange(answer_, std::nullopt);
+    resource_->note_speed(bytes, platform::tick64() - start_tick);
+}
+
+void server_pipe::report_end_of_stream(std::uint64_t size) {
+    opening_.is_done = false;
+    if (size == 0) { // only a write makes the file
+        const com_ptr<IDataOutput> output = output_;
+        output->Write(0, 0, "", plugin_support::STRING_EX(resource_->text()));
+    }
+    if (can_report()) post_with_reference(message_end_of_stream);
+}
+
+void server_pipe::fail(const pipe_failure& failure) {
+    if (state_ != pipe_state::open) return;
+    resource_->log_failure(failure);
+    if (failure.is_final) return resource_->give_up(*this);
+    stop(pipe_state::halted);
+    raise(&IDataPipeEvents::OnFailed, failure.code);
+}
+
+void server_pipe::give_up() {
+    if (std::exchange(opening_.is_given_up, true)) return;
+    if (state_ == pipe_state::open) stop(pipe_state::halted);
+    assignment_.clear();
+    post_with_reference(message_pipe_closed);
+}
+
+void server_pipe::redirect(const plugin_support::url_record& target) {
+    if (opening_.redirects >= resource_->max_redirects_)
+        return fail(pipe_failure::final("too many redirects"));
+    stop(pipe_state::halted);
+    assignment_.clear();
+    post(resource_->context_, message_redirect,
+         new redirect_record{.pipe = this, .url = target, .depth = opening_.redirects + 1});
+}
+
+} // namespace ferrant

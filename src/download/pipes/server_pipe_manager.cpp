@@ -1,0 +1,55 @@
+#include "download/pipes/server_pipe_manager.h"
+
+#include <algorithm>
+
+namespace ferrant {
+
+server_pipe_manager::~server_pipe_manager() {
+    for (const com_ptr<server_pipe>& pipe : std::exchange(pipes_, {})) pipe->retire();
+    dispatcher_ = nullptr; // while the manager is whole: a dispatcher that ends closes its pipes
+}
+
+bool server_pipe_manager::contains(const server_pipe* pipe) const {
+    return std::ranges::count(pipes_, pipe, &com_ptr<server_pipe>::get) != 0;
+}
+
+void server_pipe_manager::remove(server_pipe* pipe) {
+    if (!contains(pipe)) return;
+    const com_ptr<server_pipe> alive(pipe);
+    if (const com_ptr<IDispatcherBridge> dispatcher = dispatcher_) dispatcher->RemovePipe(pipe);
+    close(pipe); // if the dispatcher did not know it
+}
+
+void server_pipe_manager::remove_all_but(const server_pipe* kept) {
+    for (const com_ptr<server_pipe>& pipe : std::vector(pipes_))
+        if (pipe != kept) remove(pipe.get());
+}
+
+void server_pipe_manager::redispatch(server_resource& resource) {
+    if (const com_ptr<IDispatcherBridge> dispatcher = dispatcher_) dispatcher->AddResource(&resource);
+}
+
+void server_pipe_manager::add(com_ptr<server_pipe> pipe) {
+    pipes_.push_back(pipe);
+    server_resource& resource = pipe->resource();
+    resource.note_pipe_count(pipes_of(resource).size());
+    if (observer_ && resource.is_origin()) observer_->on_pipe_created(pipe.get());
+}
+
+void server_pipe_manager::close(IDataPipe* pipe) {
+    const auto found = std::ranges::find_if(pipes_, [&](const auto& held) { return held.get() == pipe; });
+    if (found == pipes_.end()) return;
+    const com_ptr<server_pipe> closed = std::move(*found);
+    pipes_.erase(found);
+    closed->retire();
+    if (observer_ && closed->resource().is_origin()) observer_->on_pipe_closed(pipe);
+}
+
+std::vector<com_ptr<server_pipe>> server_pipe_manager::pipes_of(const server_resource& resource) const {
+    std::vector<com_ptr<server_pipe>> found;
+    for (const com_ptr<server_pipe>& pipe : pipes_)
+        if (&pipe->resource() == &resource) found.push_back(pipe);
+    return found;
+}
+
+} // namespace ferrant
