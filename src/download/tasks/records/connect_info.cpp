@@ -21,6 +21,13 @@ void connect_info::add_message(line_level level, std::int32_t number, const clie
     if (channel_) channel_->AddMessage(number_of(level), number, from.number, from.owner);
 }
 
+void connect_info::add_message(line_level level, std::int32_t number, std::uint64_t value,
+                               const client_identifier& from) const {
+    if (channel_)
+        channel_->AddMessageInt64(number_of(level), number, static_cast<std::int64_t>(value), from.number,
+                                  from.owner);
+}
+
 void connect_info::add_message(line_level level, std::int32_t number, const std::string& value,
                                const client_identifier& from) const {
     if (channel_)

@@ -18,7 +18,7 @@ struct client_identifier {
     std::int32_t owner = 0;
 };
 
-enum class line_level : std::int32_t { info = 2, error = 3 };
+enum class line_level : std::int32_t { info = 2, error = 3, warning = 4 };
 
 // Holds one reference to an IConnectInfo and writes lines to it. An empty holder drops them.
 class connect_info {
@@ -32,6 +32,8 @@ public:
     void add_text(line_level level, const std::string& text, const client_identifier& from) const;
     // Writes the message with this number, such as a state code. The values replace its "$1" and "$2".
     void add_message(line_level level, std::int32_t number, const client_identifier& from) const;
+    void add_message(line_level level, std::int32_t number, std::uint64_t value,
+                     const client_identifier& from) const;
     void add_message(line_level level, std::int32_t number, const std::string& value,
                      const client_identifier& from) const;
     void add_message(line_level level, std::int32_t number, const std::string& first,

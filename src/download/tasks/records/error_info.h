@@ -17,13 +17,31 @@ enum task_error : std::int32_t {
     error_cannot_read = 10012, // a block could not be read back for its BCID
 };
 
+// What went wrong first: the hundreds of a failure code.
+enum failure_class_code : std::int32_t {
+    no_failure_class = 0,
+    failure_before_data = 3, // the origin has delivered nothing
+    failure_after_data = 5,
+    failure_doubtful_size = 6, // a source has announced no size, or a small one, in place of the file's
+    failure_other_size = 7,
+};
+
+// Which sources the task had: the rest of that code.
+enum result_detail_code : std::int32_t {
+    no_result_detail = 0,
+    detail_none_delivered = 2, // of several
+    detail_some_delivered = 4,
+    detail_no_hub_result = 5, // the origin alone, because the hub has not answered
+    detail_origin_only = 6,   // the origin alone, as the caller has asked
+};
+
 // How a task ended. Written on the frame thread; it has no lock.
 struct error_info {
     static constexpr std::int32_t unclassified = 99; // a failure class that adds nothing to the code
     static constexpr std::int32_t unknown_failure = 9999;
 
-    std::int32_t failure_class = 0; // of the first failure
-    std::int32_t result_detail = 0;
+    std::int32_t failure_class = no_failure_class;
+    std::int32_t result_detail = no_result_detail;
     std::int32_t error_code = no_task_error;
     std::uint32_t failed_checks = 0; // from error correction, like the next
     bool tolerated = false;
