@@ -109,6 +109,7 @@ public:
     const std::string& last_modified() const { return last_modified_; }
     name_source describe_name() const;
     std::uint64_t received_bytes() const { return received_bytes_; }
+    std::uint32_t info_index() const { return info_index_; } // of its entry in the resource_info_ex
     const std::vector<speed_sample>& speed_samples() const { return speed_samples_; }
 
 private:

@@ -1,47 +1,38 @@
 #pragma once
 
-#include "download/tasks/engine/engine_owner.h"
+#include "download/tasks/engine/task_figures.h"
 #include "download/tasks/engine/task_messages.h"
-#include "download/tasks/records/task_information.h"
-#include "download/tasks/records/task_parameters.h"
-#include "interfaces/data_input.h"
-#include "interfaces/data_output.h"
-#include "interfaces/dispatcher_bridge.h"
-#include "interfaces/speed_limit.h"
-#include "interfaces/task.h"
-#include "interfaces/task_info_for_dispatcher.h"
-#include "plugin_support/framework_client/asyn_message_handler.h"
+#include "download/tasks/engine/task_run.h"
+#include "plugin_support/framework_client/timeout_handler.h"
 
-#include <memory>
+#include <optional>
 #include <vector>
 
 namespace ferrant {
 
-class data_file_manager;
-class server_res_store;
-class server_resource;
-class task_run;
-
 // The engine of one download task: starts, stops and restarts its runs, and reports their ends.
+//
+// The owner's events come from deep inside pipes, files and dispatcher, and may call back. So no call takes
+// any of those apart: a stop, an end and a restart each wait for a message of their own.
 //
 // The constructor and post_message may be called from any thread. Everything else, the destructor too, is for
 // the frame thread only (or for any one thread once the frame's loop has ended).
-class p2s_task_event_handler final : private plugin_support::asyn_message_handler {
+class p2s_task_event_handler final : private plugin_support::asyn_message_handler,
+                                     private plugin_support::timeout_handler,
+                                     private task_run::listener {
 public:
     // All three must outlive the engine. A continued task's files are opened before it returns.
     p2s_task_event_handler(engine_owner& owner, task_information& info, task_parameters& parameters);
-    // A run that is under way ends without a notice.
-    ~p2s_task_event_handler() override;
+    ~p2s_task_event_handler() override { close(); }
 
     // Queues a task_message.
     using asyn_message_handler::post_message;
 
-    // The life cycle. Each may be called from inside the owner's events. None reports an end before it
-    // returns.
+    // The life cycle.
 
     // Starts the first run. Does nothing later.
     void on_start();
-    // Ends the run, or the one that a pending restart begins. Does nothing unless is_active().
+    // Ends the run, and the one that a pending restart begins. Does nothing unless is_active().
     void on_stop();
     // Starts a new run as soon as the current one has ended, or the first if there was none.
     void restart();
@@ -50,54 +41,98 @@ public:
     // Abandons the run without a notice and releases the owner, because the plug-in is being unloaded.
     void shut_down();
 
-    bool is_running() const; // started, and not ended yet
-    bool is_active() const;  // an on_ended is still to come
+    bool is_running() const { return is_end_owed_; }
+    // Returns true if an on_ended is still to come.
+    bool is_active() const { return is_end_owed_ || restart_ != restart_wish::none; }
 
     // The parts of the current run, or of the last or the first while none is running. A restart replaces
     // them. The interfaces may outlive the engine, and then do nothing.
 
-    server_resource& get_origin_resource();
-    server_res_store& get_store();
-    data_file_manager& get_file_manager();
-    com_ptr<IDataOutput> get_data_output();
-    com_ptr<IDataInput> get_data_input();        // for peers: verified bytes only
-    com_ptr<IDataInput> get_client_input();      // stays the same object when the file starts over
-    com_ptr<IDispatcherBridge> get_dispatcher(); // null unless running
+    server_resource& get_origin_resource() { return run_->origin(); }
+    server_res_store& get_store() { return run_->store(); }
+    data_file_manager& get_file_manager() { return run_->files(); }
+    com_ptr<IDataOutput> get_data_output() { return run_->output(); }
+    com_ptr<IDataInput> get_data_input() { return run_->inputs().for_peers(); }
+    com_ptr<IDataInput> get_client_input() { return run_->inputs().for_client(); }
+    com_ptr<IDispatcherBridge> get_dispatcher() {
+        return is_fetching() ? run_->dispatcher()->get() : nullptr;
+    }
 
-    // Settings.
+    // Settings. All but set_cid_search last over restarts.
 
     void set_dispatch_mode(std::int32_t mode);
-    // `kind` is an ITask::limit_kind. With null, the task has only the user's limit.
+    // `kind` is an ITask::limit_kind. With null, the task has only the user's limit. Connections that stand
+    // keep the old one.
     void set_limiter(std::uint32_t kind, ISpeedLimit* limit);
-    com_ptr<ISpeedLimit> get_download_limiter();
-    void set_cid_search();
+    com_ptr<ISpeedLimit> get_download_limiter() { return download_limiter().get(); }
+    void set_cid_search() { run_->supervisor().set_cid_search(); }
     // `which` is 0 for the origin and 1 for all other resources.
     void set_resource_flag(std::uint32_t which, std::int32_t value);
-    void set_text(std::string text);
-    std::string get_text() const;
+    void set_text(std::string text) { text_ = std::move(text); }
+    std::string get_text() const { return text_; }
     // Raises the task's connection count, up to its budget.
     void add_connections(std::uint32_t count);
 
     // Figures.
 
-    struct search_status {
-        std::int32_t status;
-        std::int32_t source_count; // without the origin
-    };
-
-    std::int32_t get_result_code() const;
-    std::int32_t get_origin_status() const;
-    search_status get_search_status() const;
-    std::int32_t get_download_speed() const; // bytes per second; 0 unless running
-    std::vector<pipe_info> get_pipe_info() const;
-    source_statistics get_source_statistics() const;
-    task_statistics get_statistics() const;
+    std::int32_t get_result_code() const { return info_.error.failure_code(); }
+    std::int32_t get_origin_status() const { return ferrant::get_origin_status(run_->store()); }
+    search_status get_search_status() const { return ferrant::get_search_status(info_, run_->store()); }
+    std::int32_t get_download_speed() const {
+        return is_fetching() ? run_->dispatcher()->get_download_speed() : 0;
+    }
+    std::vector<pipe_info> get_pipe_info() const { return ferrant::get_pipe_info(info_, run_->store()); }
+    source_statistics get_source_statistics() const { return ferrant::get_source_statistics(run_->store()); }
+    task_statistics get_statistics() const { return ferrant::get_statistics(run_->store()); }
 
 private:
+    enum control_state {
+        STATE_IDLE, // not started, or ended
+        STATE_RUNNING,
+        STATE_STOPPING,  // until what was received is on the disk
+        STATE_FINISHING, // the file could not be given its name; until that error is reported
+        STATE_FAILING,   // until what was received is on the disk
+    };
+    enum class restart_wish { none, run, run_and_stop };
+
     void on_message(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override;
     void on_message_canceled(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override;
+    void on_timeout(std::uint32_t timer_id) override;
 
-    std::unique_ptr<task_run> run_;
+    void on_file_result(file_operation operation, task_error error) override;
+    void on_writes_done() override;
+    void on_file_complete() override;
+    void on_stream_redirect(const redirect_record& redirect) override;
+    speed_limit_adapter& download_limiter() override;
+
+    void restore();
+    void start();
+    void fail_on_stored_error();
+    void note_failure(std::string reason);
+    void fail();
+    void wind_down();
+    void exit(exit_type type);
+    void on_exited();
+    void begin_next_run();
+
+    bool is_fetching() const { return ctrl_state_ == STATE_RUNNING && run_->dispatcher(); }
+    std::uint32_t run_time() const { return platform::tick() - start_tick_; }
+
+    engine_owner& owner_;
+    task_information& info_;
+    file_information& file_ = *info_.file_info_ptr();
+    task_parameters& parameters_;
+    std::optional<speed_limit_adapter> download_limiter_; // made when it is first needed
+    std::string text_;
+
+    std::unique_ptr<task_run> run_; // never null
+    control_state ctrl_state_ = STATE_IDLE;
+    std::optional<exit_type> exit_state_;
+    std::string failure_reason_;
+    std::uint32_t start_tick_ = 0;
+    bool is_end_owed_ = false; // on_started was raised, and on_ended not yet
+    restart_wish restart_ = restart_wish::none;
+    com_ptr<IUnknown> held_owner_; // while is_active()
 };
 
 } // namespace ferrant

@@ -8,13 +8,16 @@
 namespace ferrant {
 
 enum task_message : std::uint32_t {
-    message_restore = 0,  // the engine's own: opens the files of a continued task
-    message_catch_up = 7, // the engine's own: reports an end, or makes a stop, that had to wait
     message_request_cid = 23,
     message_continue = 100, // object: a continue_record, which the engine deletes
     message_start = 101,
     message_stop = 102,
     message_restart = 107, // ignored unless the engine has ended
+
+    // The engine's own.
+    message_restore = 0, // sent; opens the files of a continued task
+    message_report_end = 7,
+    message_wind_down = 11, // closes the pipes of a run that was stopped
 };
 
 // What turns a pre-download into a full download.

@@ -1,0 +1,126 @@
+#include "download/tasks/engine/pipe_supervisor.h"
+
+#include "download/tasks/engine/engine_states.h"
+#include "download/tasks/engine/task_ids.h"
+
+namespace ferrant {
+
+void pipe_supervisor::set_cid_search() {
+    is_cid_search_ = true;
+    files_.set_created_by_cid();
+}
+
+void pipe_supervisor::on_pipe_size(server_pipe& pipe, std::uint64_t size) {
+    const server_resource& resource = pipe.resource();
+    if (!pipes_.contains(&pipe) || !resource.is_active()) return;
+    switch (files_.set_file_size(size, pipe.is_page())) {
+    case size_verdict::changed: reset_content(&pipe); [[fallthrough]];
+    case size_verdict::accept: accept_pipe(pipe); break;
+    case size_verdict::refuse: pipe_mismatch(pipe, size); break;
+    case size_verdict::wait:
+        held_pipe_ = &pipe;
+        pipe.pause();
+        break;
+    }
+    if (resource.is_origin()) report_origin_size(resource, size);
+}
+
+void pipe_supervisor::accept_pipe(server_pipe& pipe) {
+    info_.is_data_started = true;
+    info_.state = result_state::data_flowing;
+    pipe.resource().set_dispatch_state(p2sp_resource::DOWNLOADING);
+    if (pipe.resource().supports_ranges()) {
+        run_.on_size_accepted();
+        pipe.start_reading();
+    } else {
+        pipe.replace_ranges(range(0, file_.is_size_known() ? file_.get_file_size() : range::open));
+    }
+}
+
+void pipe_supervisor::pipe_mismatch(server_pipe& pipe, std::uint64_t size) {
+    refusal_ = "a server has given the size " + std::to_string(size) + " in place of " +
+               std::to_string(file_.get_file_size());
+    if (info_.error.failure_class == no_failure_class) {
+        const bool is_doubtful = size == 0 || size < parameters_.small_size_limit || is_cid_search_;
+        info_.error.failure_class = is_doubtful ? failure_doubtful_size : failure_other_size;
+        report_state(info_.channel, size == 0     ? state::no_size_refused
+                                    : is_doubtful ? state::small_size_refused
+                                                  : state::other_size_refused);
+    }
+    pipe.refuse_size();
+    pipes_.remove(&pipe);
+}
+
+void pipe_supervisor::report_origin_size(const server_resource& origin, std::uint64_t size) {
+    info_.origin_supports_ranges = origin.supports_ranges();
+    if (size != 0)
+        report_state(info_.channel, state::origin_size, size);
+    else
+        report_state(info_.channel, state::origin_without_size);
+}
+
+// Starts the file over. The other pipes go first: they are in the middle of the old file.
+void pipe_supervisor::reset_content(const server_pipe* announcer) {
+    pipes_.remove_all_but(announcer);
+    files_.reset_files();
+    reset_ids(info_, parameters_.url.get());
+    info_.is_data_started = false;
+    run_.on_content_reset();
+}
+
+void pipe_supervisor::on_end_of_stream(server_pipe& pipe) {
+    if (!pipes_.contains(&pipe) || file_.is_size_known()) return;
+    if (!file_.get_received().intersects(pipe.ranges())) return files_.set_size_from_downloaded();
+    // An earlier try came further than this body goes, so it was of another file.
+    reset_content(nullptr);
+    pipes_.redispatch(pipe.resource());
+}
+
+void pipe_supervisor::on_pipe_closed(server_pipe& pipe) {
+    if (!pipes_.contains(&pipe)) return;
+    const server_resource& resource = pipe.resource();
+    info_.origin_supports_ranges = resource.supports_ranges();
+    if (!resource.is_origin() && info_.error.failure_class == no_failure_class) {
+        info_.error.failure_class = resource.failure_value();
+        report_state(info_.channel, state::mirror_failed);
+    }
+    pipes_.remove(&pipe);
+}
+
+void pipe_supervisor::on_redirect(const redirect_record& redirect) {
+    if (!pipes_.contains(redirect.pipe.get())) return;
+    server_resource& resource = redirect.pipe->resource();
+    resource.take_redirect(redirect);
+    pipes_.remove(redirect.pipe.get());
+    if (!resource.is_rtsp()) {
+        info_.url_text.set(resource.current_url().to_string());
+        if (is_mms(parameters_.url.get())) set_ids_from_url(info_, resource.current_url());
+        pipes_.redispatch(resource);
+    } else if (has_files() && is_cid_search_) {
+        resource.set_dispatch_state(p2sp_resource::FAILED);
+    } else {
+        run_.on_stream_redirect(redirect);
+    }
+}
+
+bool pipe_supervisor::resume_held_pipe() {
+    const com_ptr<server_pipe> pipe = std::exchange(held_pipe_, nullptr);
+    if (!pipes_.contains(pipe.get())) return false;
+    pipe->resume();
+    if (const std::uint64_t size = pipe->announced_size(); size != file_.get_file_size()) {
+        files_.set_known_size(size);
+        if (has_files()) reset_content(pipe.get());
+    }
+    accept_pipe(*pipe);
+    return true;
+}
+
+void pipe_supervisor::revive_origin(server_resource& origin) {
+    if (origin.is_active()) return;
+    origin.set_dispatch_state(p2sp_resource::IDLE);
+    if (!file_.is_size_known() || origin.size() == file_.get_file_size()) return;
+    files_.set_known_size(origin.size());
+    reset_content(nullptr);
+}
+
+} // namespace ferrant
