@@ -1,0 +1,276 @@
+#include "download/dispatcher/bridge/dispatcher_bridge_imp.h"
+
+#include "download/dispatcher/global/global_dispatcher.h"
+#include "download/dispatcher/normal/normal_dispatcher_imp2.h"
+#include "platform/debug_text.h"
+#include "plugin_support/ranges/list_setters.h"
+
+#include <span>
+
+namespace wendle {
+namespace {
+
+using plugin_support::range_queue;
+
+enum timer : std::uint32_t { dispatch_timer };
+
+constexpr std::int32_t normal_weight = 20;
+constexpr std::int32_t small_file_weight = 30;
+
+std::int32_t task_type_of(ITaskInfoForDispatcher& task_info) {
+    std::int32_t type = ORDINARY_TASK;
+    task_info.GetTaskType(&type);
+    return type;
+}
+
+HRESULT return_count(std::size_t count, std::uint32_t* out) {
+    if (!out) return E_POINTER;
+    *out = static_cast<std::uint32_t>(count);
+    return S_OK;
+}
+
+} // namespace
+
+dispatcher_bridge_imp::dispatcher_bridge_imp(IErrorCorrect* error_correct,
+                                             IPriorityRangesGetter* priority_ranges,
+                                             IUndownloadRangesGetter* undownload_ranges,
+                                             ITaskInfoForDispatcher& task_info)
+    : error_correct_(error_correct), priority_ranges_(priority_ranges), undownload_ranges_(undownload_ranges),
+      task_type_(task_type_of(task_info)),
+      guard_([this] { current_dispatcher()->dispatch_pass(); }, [this] { connect_step(); }) {
+    if (failed(set_timer(dispatch_timer, dispatch_config::instance().dispatch_period, true)))
+        platform::write_debug_text(
+            "dispatcher: no timer with this dispatch_period; failed pipes are not retried");
+    global_dispatcher::instance().add_task(this);
+}
+
+dispatcher_bridge_imp::~dispatcher_bridge_imp() {
+    global_dispatcher::instance().remove_task(this);
+    kill_timers();
+    wrappers_.keep_only(nullptr); // while all that a call back may use still exists
+}
+
+void* dispatcher_bridge_imp::find_other_interface(const guid& id) {
+    return id == IRixControl::iid ? static_cast<IRixControl*>(this) : nullptr;
+}
+
+template <class Action>
+HRESULT dispatcher_bridge_imp::keeping_alive(Action action) {
+    const com_ptr<IDispatcherBridge> self(this);
+    return platform::catch_bad_alloc(action);
+}
+
+// Resources and pipes
+
+HRESULT dispatcher_bridge_imp::AddResource(IResource* resource) {
+    if (!resource) return E_POINTER;
+    return keeping_alive([&] {
+        wrappers_.add_resource(resource);
+        if (resource->IsReady()) guard_.run_connect_step();
+    });
+}
+
+HRESULT dispatcher_bridge_imp::AddResources(std::uint32_t count, IResource* const* resources) {
+    if (count == 0) return S_OK;
+    if (!resources || std::count(resources, resources + count, nullptr) > 0) return E_POINTER;
+    return keeping_alive([&] {
+        for (IResource* resource : std::span(resources, count)) wrappers_.add_resource(resource);
+        guard_.run_connect_step();
+    });
+}
+
+HRESULT dispatcher_bridge_imp::AbandonResource(IResource* resource) {
+    return keeping_alive([&] { wrappers_.abandon_resource(resource); });
+}
+
+HRESULT dispatcher_bridge_imp::RemoveResource(IResource* resource) {
+    return keeping_alive([&] { wrappers_.remove_resource(resource); });
+}
+
+HRESULT dispatcher_bridge_imp::AbandonOtherResources(IResource* kept) {
+    return keeping_alive([&] { wrappers_.abandon_others(kept); });
+}
+
+HRESULT dispatcher_bridge_imp::KeepOnlyResource(IResource* kept) {
+    return keeping_alive([&] { wrappers_.keep_only(kept); });
+}
+
+HRESULT dispatcher_bridge_imp::AddPipe(IDataPipe* pipe) {
+    if (!pipe) return E_POINTER;
+    return keeping_alive([&] { return wrappers_.add_pipe(pipe, false) ? S_OK : E_FAIL; });
+}
+
+HRESULT dispatcher_bridge_imp::AddConnectedPipe(IDataPipe* pipe) {
+    if (!pipe) return E_POINTER;
+    return keeping_alive([&] { return wrappers_.add_pipe(pipe, true) ? S_OK : E_FAIL; });
+}
+
+HRESULT dispatcher_bridge_imp::RemovePipe(IDataPipe* pipe) {
+    return keeping_alive([&] { wrappers_.remove_pipe(pipe); });
+}
+
+HRESULT dispatcher_bridge_imp::DetachPipe(IDataPipe* pipe) {
+    return keeping_alive([&] { wrappers_.detach_pipe(pipe); });
+}
+
+// Queries
+
+HRESULT dispatcher_bridge_imp::NeedMoreResources() {
+    return connect_dispatch_.needs_more_resources() ? S_OK : S_FALSE;
+}
+
+HRESULT dispatcher_bridge_imp::GetDownloadSpeed(std::int32_t* bytes_per_second) {
+    if (!bytes_per_second) return E_POINTER;
+    *bytes_per_second = std::max(current_speed(), 0);
+    return current_speed() == unknown_speed ? E_FAIL : S_OK;
+}
+
+HRESULT dispatcher_bridge_imp::GetResourceCount(std::uint32_t* count) {
+    return return_count(wrappers_.resource_count(), count);
+}
+
+HRESULT dispatcher_bridge_imp::GetPipeCount(std::uint32_t* count) {
+    return return_count(wrappers_.pipe_count(), count);
+}
+
+HRESULT dispatcher_bridge_imp::GetResourcePipeCount(IResource* resource, std::uint32_t* count) {
+    return return_count(wrappers_.resource_pipe_count(resource), count);
+}
+
+HRESULT dispatcher_bridge_imp::GetResources(IResourcesSetter* setter) {
+    if (!setter) return E_POINTER;
+    return keeping_alive([&] {
+        const resource_wrappers wrappers = wrappers_.all_resource_wrappers();
+        std::vector<resource_handle> handles;
+        for (const auto& wrapper : wrappers)
+            handles.push_back(reinterpret_cast<resource_handle>(&wrapper->resource()));
+        const tagRESOURCE_ARRAY list = plugin_support::resource_vector_to_array(handles);
+        return setter->SetResources(list.count, list.items);
+    });
+}
+
+HRESULT dispatcher_bridge_imp::GetPipes(IDataPipesSetter* setter) {
+    if (!setter) return E_POINTER;
+    return keeping_alive([&] {
+        const pipe_wrappers wrappers = wrappers_.all_pipe_wrappers();
+        std::vector<IDataPipe*> pipes;
+        for (const auto& wrapper : wrappers) pipes.push_back(&wrapper->pipe());
+        return setter->SetPipes(static_cast<std::uint32_t>(pipes.size()),
+                                pipes.empty() ? nullptr : pipes.data());
+    });
+}
+
+pipe_wrappers dispatcher_bridge_imp::get_due_pipes() {
+    pipe_wrappers due = wrappers_.all_pipe_wrappers();
+    std::erase_if(due, [](const auto& pipe) { return !pipe->is_due(); });
+    for (const auto& pipe : due) {
+        pipe->update_speeds();
+        pipe->compute_score();
+    }
+    return due;
+}
+
+std::int32_t dispatcher_bridge_imp::task_weight() const {
+    const auto small_file_size = static_cast<std::uint64_t>(dispatch_config::instance().small_file_size);
+    const bool is_small = task_type_ == ORDINARY_TASK && file_size_ != 0 && file_size_ <= small_file_size;
+    return is_small ? small_file_weight : normal_weight;
+}
+
+// Settings
+
+HRESULT dispatcher_bridge_imp::SetOriginRetry(std::int32_t count, std::int32_t wait_seconds) {
+    settings_.retry = {count, wait_seconds};
+    return S_OK;
+}
+
+HRESULT dispatcher_bridge_imp::SetOriginThreadCount(std::int32_t count) {
+    settings_.origin_thread_count = count;
+    return S_OK;
+}
+
+HRESULT dispatcher_bridge_imp::SetOptionFlag(std::int32_t is_pre_download) {
+    settings_.option_flag = is_pre_download != 0;
+    return S_OK;
+}
+
+HRESULT dispatcher_bridge_imp::SetDispatchParam(std::uint32_t block_size) {
+    settings_.dispatch_param = block_size;
+    return S_OK;
+}
+
+HRESULT dispatcher_bridge_imp::SetTaskLinkRank(std::uint8_t rank) {
+    settings_.link_rank = rank;
+    return S_OK;
+}
+
+HRESULT dispatcher_bridge_imp::SetOptionValue(std::int32_t value) {
+    settings_.option_value = value;
+    return S_OK;
+}
+
+HRESULT dispatcher_bridge_imp::SetDispatchMode(std::int32_t mode, std::int32_t enable) {
+    dispatch_enabled_ = enable != 0;
+    const std::int32_t new_mode = dispatch_enabled_ ? mode : 0;
+    if (new_mode != dispatch_mode_) active_ = nullptr;
+    dispatch_mode_ = new_mode;
+    return S_OK;
+}
+
+// Passes and connect steps
+
+HRESULT dispatcher_bridge_imp::DispatchRanges(std::uint32_t count, const plugin_support::range* ranges) {
+    if (count > 0 && !ranges) return E_POINTER;
+    return platform::catch_bad_alloc(
+        [&] { dispatch_ranges(plugin_support::range_list(ranges, ranges + count)); });
+}
+
+void dispatcher_bridge_imp::dispatch_ranges(const range_queue& ranges) {
+    const com_ptr<IDispatcherBridge> self(this);
+    guard_.run_pass([&] { current_dispatcher()->dispatch_ranges(ranges); });
+}
+
+void dispatcher_bridge_imp::dispatch_pass() {
+    const com_ptr<IDispatcherBridge> self(this);
+    guard_.run_pass([&] {
+        current_dispatcher()->dispatch_pass();
+        guard_.run_connect_step();
+    });
+}
+
+void dispatcher_bridge_imp::on_read_finished(data_pipe_wrapper& pipe) {
+    const com_ptr<IDispatcherBridge> self(this);
+    guard_.run_pass([&] { current_dispatcher()->on_read_finished(pipe); });
+}
+
+void dispatcher_bridge_imp::on_timeout(std::uint32_t) {
+    platform::catch_bad_alloc([&] { dispatch_pass(); }); // the next period tries again
+}
+
+std::shared_ptr<dispatcher> dispatcher_bridge_imp::current_dispatcher() {
+    refresh_undownloaded();
+    for (const auto& pipe : wrappers_.all_pipe_wrappers()) pipe->reload_ranges(file_size_);
+    if (!active_)
+        active_ =
+            std::make_shared<normal_dispatcher_imp2>(error_correct_.get(), priority_ranges_.get(),
+                                                     undownload_ranges_.get(), wrappers_, dispatch_enabled_);
+    return active_;
+}
+
+void dispatcher_bridge_imp::connect_step() {
+    refresh_undownloaded();
+    connect_dispatch_.step(undownloaded_.total_length(), file_size_ != 0);
+}
+
+void dispatcher_bridge_imp::refresh_undownloaded() {
+    range_queue missing;
+    plugin_support::CRangesSetter setter(&missing);
+    file_size_ = 0;
+    undownload_ranges_->GetUndownloadRanges(&setter, &file_size_);
+    end_at_file_size(missing, file_size_);
+    undownloaded_ = stable_range_queue(std::move(missing));
+    if (file_size_ == 0) return;
+    speed_.update(undownloaded_.total_length());
+    speed_.refresh();
+}
+
+} // namespace wendle
