@@ -45,7 +45,7 @@ public:
 
 private:
     void end() {
-        service_ = nullptr;
+        if (const auto service = std::move(service_)) service->shut_down();
         release_backend_agents();
         plugin_support::module_back_agent = nullptr;
         plugin_support::module_peer_info = nullptr;

@@ -17,7 +17,8 @@ struct IP2spEvents : IUnknown {
     virtual HRESULT OnTaskEvent(IP2spTask* task, std::int32_t type) = 0;
 };
 
-// Names the one receiver of a task's starts and ends. The task holds no reference to it.
+// Names the one receiver of a task's starts and ends. The task holds a reference to it only while a run is
+// requested or under way.
 struct IP2spEventsHolder : IUnknown {
     static constexpr guid iid = "{44D77C7D-4FC3-4133-988B-4C5685B0E855}"_guid;
 

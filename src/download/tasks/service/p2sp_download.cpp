@@ -2,9 +2,13 @@
 
 #include "download/tasks/data_file/download_files.h"
 #include "download/tasks/service/task_files.h"
+#include "download/tasks/task/p2sp_task_shell.h"
 #include "platform/debug_text.h"
+#include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
+#include "plugin_support/files/files.h"
 #include "plugin_support/files/temp_filename.h"
+#include "plugin_support/url/url_record.h"
 
 namespace ferrant {
 namespace {
@@ -35,26 +39,63 @@ void* CP2spDownload::find_other_interface(const guid& id) {
     return id == IP2sp::iid ? static_cast<IP2sp*>(this) : nullptr;
 }
 
-void CP2spDownload::raise_task_started(IP2spTask* task) {
-    const plugin_support::scoped_lock guard(CUnknownMultiThread::lock_);
-    raise(&IP2spEvents::OnTaskStarted, task);
+void CP2spDownload::shut_down() {
+    gate_->close();
+    events_->release_sinks();
 }
 
-void CP2spDownload::raise_task_event(IP2spTask* task, std::int32_t type) {
-    const plugin_support::scoped_lock guard(CUnknownMultiThread::lock_);
-    raise(&IP2spEvents::OnTaskEvent, task, type);
+HRESULT CP2spDownload::CreateTask(tagSTRING url, tagSTRING referrer, tagSTRING task_text, tagSTRING folder,
+                                  tagSTRING name, IP2spTask** task) {
+    return catch_bad_alloc([&] {
+        const std::optional<task_provider> provider = find_provider(url.view());
+        if (!provider) return E_FAIL;
+        if (folder.length == 0) return E_INVALIDARG;
+        return create_shell(*provider, make_request(task_kind::fresh, url, referrer, task_text, folder, name),
+                            task);
+    });
 }
 
-HRESULT CP2spDownload::CreateTask(tagSTRING, tagSTRING, tagSTRING, tagSTRING, tagSTRING, IP2spTask**) {
-    return E_NOTIMPL;
+HRESULT CP2spDownload::CreatePreTask(tagSTRING url, tagSTRING referrer, IP2spTask** task) {
+    return catch_bad_alloc([&] {
+        const std::optional<task_provider> provider = find_provider(url.view());
+        return provider ? create_shell(*provider, make_request(task_kind::pre_download, url, referrer), task)
+                        : E_FAIL;
+    });
 }
 
-HRESULT CP2spDownload::ContinueTask(tagSTRING, tagSTRING, tagSTRING, tagSTRING, tagSTRING, IP2spTask**) {
-    return E_NOTIMPL;
+HRESULT CP2spDownload::ContinueTask(tagSTRING url, tagSTRING referrer, tagSTRING task_text, tagSTRING folder,
+                                    tagSTRING name, IP2spTask** task) {
+    return catch_bad_alloc([&] {
+        const task_request request =
+            make_request(task_kind::continued, url, referrer, task_text, folder, name);
+        return with_task_files(plugin_support::STRING_EX(request.folder + request.name), E_FAIL,
+                               [&](const std::string& path) { return continue_task(path, request, task); });
+    });
 }
 
-HRESULT CP2spDownload::CreatePreTask(tagSTRING, tagSTRING, IP2spTask**) {
-    return E_NOTIMPL;
+// The files decide who continues them: only the media module keeps its data in a folder. If the URL is of the
+// other kind, the task has been switched, and the progress file has the URL that it was switched to.
+HRESULT CP2spDownload::continue_task(const std::string& path, task_request request, IP2spTask** task) {
+    const std::optional<task_provider> url_provider = find_provider(request.url);
+    if (!has_task_data(path) || !url_provider) return E_FAIL;
+    if (request.folder.empty() || request.name.empty()) return E_INVALIDARG;
+    const task_provider provider = plugin_support::is_directory(plugin_support::data_file_name(path))
+                                       ? task_provider::media_module
+                                       : task_provider::download_manager;
+    if (provider != url_provider) request.url = read_task_urls(path).url;
+    if (provider == task_provider::download_manager) {
+        if (plugin_support::url_record parsed; !parse_url(request.url, parsed)) return E_INVALIDARG;
+        if (!find_provider(request.url)) return E_FAIL;
+    }
+    return create_shell(provider, request, task);
+}
+
+HRESULT CP2spDownload::create_shell(task_provider provider, const task_request& request, IP2spTask** task) {
+    if (!task) return E_POINTER;
+    com_ptr<IP2spTask5> inner = create_inner_task(gate_, provider, request);
+    if (!inner) return E_FAIL;
+    *task = new CP2spTaskShell(gate_, events_, request.kind, std::move(inner));
+    return S_OK;
 }
 
 HRESULT CP2spDownload::CheckTaskFiles(tagSTRING path) {

@@ -1,24 +1,24 @@
 #pragma once
 
+#include "download/tasks/service/service_events.h"
+#include "download/tasks/task/inner_task.h"
 #include "interfaces/p2sp.h"
-#include "interfaces/p2sp_events.h"
-#include "plugin_support/com/events_raiser.h"
 #include "plugin_support/com/unknown_base.h"
 
 namespace ferrant {
 
 // The download service: it creates tasks, looks at the files that they have left, and tells its sinks when
 // one starts or ends. Clients may hold it and its tasks beyond the plug-in's Unload.
-class CP2spDownload final : public plugin_support::counted<plugin_support::CUnknownMultiThread, IP2sp2>,
-                            private plugin_support::CEventsRaiser<IP2spEvents> {
+class CP2spDownload final : public plugin_support::counted<plugin_support::CUnknownMultiThread, IP2sp2> {
 public:
+    // Call these two on the frame thread.
     CP2spDownload() : counted("CP2spDownload") {}
+    // Ends every run as stopped, takes the engines out of the tasks that are still held, and releases the
+    // sinks. No task can be created afterwards.
+    void shut_down();
 
-    void raise_task_started(IP2spTask* task);
-    void raise_task_event(IP2spTask* task, std::int32_t type);
-
-    HRESULT Advise(IP2spEvents* sink) override { return CEventsRaiser::Advise(sink); }
-    HRESULT Unadvise(IP2spEvents* sink) override { return CEventsRaiser::Unadvise(sink); }
+    HRESULT Advise(IP2spEvents* sink) override { return events_->Advise(sink); }
+    HRESULT Unadvise(IP2spEvents* sink) override { return events_->Unadvise(sink); }
 
     HRESULT CreateTask(tagSTRING url, tagSTRING referrer, tagSTRING task_text, tagSTRING folder,
                        tagSTRING name, IP2spTask** task) override;
@@ -50,6 +50,11 @@ public:
 
 private:
     void* find_other_interface(const guid& id) override;
+    HRESULT continue_task(const std::string& path, task_request request, IP2spTask** task);
+    HRESULT create_shell(task_provider provider, const task_request& request, IP2spTask** task);
+
+    const std::shared_ptr<frame_gate> gate_ = std::make_shared<frame_gate>();
+    const com_ptr<service_events> events_ = platform::make_object<service_events>();
 };
 
 } // namespace ferrant
