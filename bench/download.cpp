@@ -2,8 +2,8 @@
 // are made in a new folder inside the current one, which needs 5 GiB of room.
 #include "download/player/download_player.h"
 #include "forgetful_cache.h"
-#include "platform/files/path.h"
 #include "plugin_support/files/temp_filename.h"
+#include "work_folder.h"
 
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
@@ -16,35 +16,11 @@
 namespace {
 
 using namespace ferrant;
-using clock_type = std::chrono::steady_clock;
 
 constexpr std::uint64_t large_size = std::uint64_t{4} << 30;
 constexpr std::uint64_t huge_size = std::uint64_t{100} << 30;
 constexpr std::uint64_t small_size = 10'000;
 constexpr int small_files = 1000;
-
-// An empty folder for one benchmark. It is also the home folder, where the host keeps its stores.
-class work_folder {
-public:
-    work_folder() {
-        std::filesystem::create_directory(native_);
-        setenv("HOME", native_.c_str(), 1);
-    }
-    ~work_folder() { std::filesystem::remove_all(native_); }
-
-    std::string native(const std::string& name) const { return native_ / name; }
-    std::string path() const { return platform::from_native_path(native_.string()).value() + '\\'; }
-
-private:
-    const std::filesystem::path native_ = std::filesystem::absolute("bench-" + std::to_string(getpid()));
-};
-
-template <class Action>
-double seconds_of(const Action& action) {
-    const clock_type::time_point start = clock_type::now();
-    action();
-    return std::chrono::duration<double>(clock_type::now() - start).count();
-}
 
 double seconds_of_command(const std::string& command) {
     return seconds_of([&] {

@@ -1,0 +1,200 @@
+// Downloads from nginx on loopback, each beside curl and aria2 in the same run. The files are made in a new
+// folder inside the current one, which needs 9 GiB of room. A finished download of ours is on the disk, so
+// where the disk matters the peers' files are flushed too.
+#include "download/client/download_client.h"
+#include "download/player/download_player.h"
+#include "peers/nginx_server.h"
+#include "peers/test_authority.h"
+#include "work_folder.h"
+
+#include <benchmark/benchmark.h>
+#include <future>
+#include <random>
+#include <spawn.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+
+namespace {
+
+using namespace ferrant;
+
+constexpr std::uint64_t mebibyte = 1 << 20;
+constexpr std::uint64_t large_gibibytes = 4;
+constexpr std::uint64_t small_size = 10'000;
+constexpr int small_files = 1000;
+
+const std::string fetch_url = std::filesystem::read_symlink("/proc/self/exe").replace_filename("fetch_url");
+const std::string curl = "curl -q --silent --show-error --fail --noproxy '*' ";
+const std::string aria2 = "aria2c --no-conf --quiet --no-proxy=127.0.0.1 ";
+
+struct cost {
+    double seconds;
+    double cpu_seconds; // user and system
+    double resident_megabytes;
+};
+
+// Runs a shell command line. Throws if it fails.
+cost cost_of(const std::string& command) {
+    const std::string quiet = "(" + command + ") >/dev/null";
+    const char* const arguments[] = {"sh", "-c", quiet.c_str(), nullptr};
+    int status = -1;
+    rusage used{};
+    const double seconds = seconds_of([&] {
+        pid_t child = 0;
+        if (posix_spawnp(&child, "sh", nullptr, nullptr, const_cast<char**>(arguments), environ) == 0)
+            wait4(child, &status, 0, &used);
+    });
+    if (status != 0) throw std::runtime_error(command + " failed");
+    const auto in_seconds = [](const timeval& time) {
+        return double(time.tv_sec) + double(time.tv_usec) / 1e6;
+    };
+    return {seconds, in_seconds(used.ru_utime) + in_seconds(used.ru_stime),
+            double(used.ru_maxrss) * 1024 / 1e6};
+}
+
+// Puts a file of random bytes on the server, on its disk and in the system's cache. Returns its place.
+std::string put_file(const nginx_server& server, std::uint64_t size) {
+    const std::string path = server.files().native() / "file";
+    std::vector<std::uint64_t> block(mebibyte / sizeof(std::uint64_t));
+    std::mt19937_64 random;
+    std::ofstream file(path, std::ios::binary);
+    for (std::uint64_t at = 0; at < size; at += mebibyte) {
+        std::ranges::generate(block, std::ref(random));
+        file.write(reinterpret_cast<const char*>(block.data()),
+                   std::streamsize(std::min(mebibyte, size - at)));
+    }
+    file.close();
+    cost_of("sync " + path);
+    return path;
+}
+
+// Runs a command that downloads to `copy`, checks that file and deletes it.
+cost cost_of_download(const std::string& command, const std::string& original, const std::string& copy) {
+    const cost measured = cost_of(command);
+    cost_of("cmp " + original + ' ' + copy + " && rm " + copy + " && sync -f " + original);
+    return measured;
+}
+
+void large_file(benchmark::State& state, bool is_secure) {
+    const work_folder folder;
+    test_authority authority;
+    const nginx_server server({is_secure ? authority.issue() : "", "sendfile on;"});
+    const std::string original = put_file(server, large_gibibytes << 30);
+    const std::string url = server.url("file"), ca = authority.ca_file(), copy = folder.native("copy");
+    const auto download = [&](const std::string& command) {
+        return cost_of_download(command, original, copy);
+    };
+
+    cost ours{};
+    for (auto _ : state) {
+        ours = download(fetch_url + ' ' + url + ' ' + copy + " ca_file=" + ca);
+        state.SetIterationTime(ours.seconds);
+    }
+    const cost of_curl = download(curl + "--cacert " + ca + " -o " + copy + ' ' + url + " && sync " + copy);
+    const cost of_aria2 = download(aria2 + "--ca-certificate=" + ca + " -d " + folder.native("") +
+                                   " -o copy " + url + " && sync " + copy);
+    const cost of_sha1 = cost_of("openssl sha1 " + original);
+
+    state.counters["curl_s"] = of_curl.seconds;
+    state.counters["aria2_s"] = of_aria2.seconds;
+    state.counters["cpu_s_per_GiB"] = ours.cpu_seconds / large_gibibytes;
+    state.counters["curl_and_sha1_cpu_s_per_GiB"] =
+        (of_curl.cpu_seconds + of_sha1.cpu_seconds) / large_gibibytes;
+    state.counters["aria2_cpu_s_per_GiB"] = of_aria2.cpu_seconds / large_gibibytes;
+    state.counters["resident_MB"] = ours.resident_megabytes;
+}
+
+// Downloads as the sync engine does: on the frame thread, each file from the end notice of the one before.
+void download_one_after_another(download_client& client, const std::string& url, const work_folder& folder) {
+    std::promise<bool> all_completed;
+    int started = 0;
+    const auto start_next = [&] {
+        client.open({url, folder.path(), "ours " + std::to_string(started++)})->Start();
+    };
+    client.on_ended = [&](IP2spTask&, std::int32_t type) {
+        if (type == EXIT_COMPLETED && started < small_files) return start_next();
+        all_completed.set_value(type == EXIT_COMPLETED);
+    };
+    client.host().run(start_next);
+    const bool completed = all_completed.get_future().get();
+    client.host().run([&] { client.on_ended = nullptr; });
+    if (!completed) throw std::runtime_error("a download failed");
+}
+
+// The same files without a network, as bench_download makes them.
+void write_files_alone(const running_host& host, const work_folder& folder) {
+    download_plan plan{.folder = folder.path(),
+                       .size = small_size,
+                       .content = std::make_shared<played_content>(1),
+                       .sources = 1,
+                       .max_stretch = small_size,
+                       .min_piece = small_size,
+                       .max_piece = small_size,
+                       .in_order = true};
+    for (int i = 0; i < small_files; ++i) {
+        plan.name = "alone " + std::to_string(i);
+        if (play(host, plan).end != download_result::ending::completed)
+            throw std::runtime_error("a file failed");
+    }
+}
+
+void many_small_files(benchmark::State& state) {
+    const work_folder folder;
+    const nginx_server server;
+    put_file(server, small_size);
+    const std::string url = server.url("file"), range = "[1-" + std::to_string(small_files) + ']';
+    download_client client;
+
+    double ours = 0;
+    for (auto _ : state) {
+        ours = seconds_of([&] { download_one_after_another(client, url, folder); });
+        state.SetIterationTime(ours);
+    }
+    const double alone = seconds_of([&] { write_files_alone(client.host(), folder); });
+    const cost of_curl = cost_of(curl + "-H 'Connection: close' -o '" + folder.native("curl #1") + "' '" +
+                                 url + '?' + range + '\'');
+    {
+        std::ofstream list(folder.native("list"));
+        for (int i = 0; i < small_files; ++i) list << url << "\n out=aria2 " << i << '\n';
+    }
+    const cost of_aria2 = cost_of(aria2 + "-j1 -d " + folder.native("") + " -i " + folder.native("list"));
+
+    state.counters["files_alone_s"] = alone;
+    state.counters["curl_s"] = of_curl.seconds;
+    state.counters["aria2_s"] = of_aria2.seconds;
+    state.counters["to_aim"] = ours / (alone + 3 * of_curl.seconds);
+}
+
+void five_slow_connections(benchmark::State& state) {
+    const work_folder folder;
+    const nginx_server server({.directives = "limit_rate 2m;"});
+    const std::string original = put_file(server, 256 * mebibyte);
+    const std::string url = server.url("file"), copy = folder.native("copy");
+    const auto download = [&](const std::string& command) {
+        return cost_of_download(command, original, copy).seconds;
+    };
+
+    double ours = 0;
+    for (auto _ : state) {
+        ours = download(fetch_url + ' ' + url + ' ' + copy + " connections=5");
+        state.SetIterationTime(ours);
+    }
+    const double of_aria2 =
+        download(aria2 + "-x5 -s5 -k1M -d " + folder.native("") + " -o copy " + url + " && sync " + copy);
+    state.counters["aria2_s"] = of_aria2;
+    state.counters["to_aria2"] = ours / of_aria2;
+    state.counters["curl_one_connection_s"] = download(curl + "-o " + copy + ' ' + url + " && sync " + copy);
+}
+
+void once(benchmark::internal::Benchmark* registered) {
+    registered->Iterations(1)->UseManualTime()->Unit(benchmark::kSecond);
+}
+
+BENCHMARK_CAPTURE(large_file, http, false)->Apply(once);
+BENCHMARK_CAPTURE(large_file, https, true)->Apply(once);
+BENCHMARK(many_small_files)->Apply(once);
+BENCHMARK(five_slow_connections)->Apply(once);
+
+} // namespace
+
+BENCHMARK_MAIN();
