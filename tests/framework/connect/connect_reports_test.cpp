@@ -5,6 +5,7 @@
 #include "framework/own_names.h"
 #include "framework/plain_peer.h"
 #include "framework/started_frame.h"
+#include "support/stored_numbers.h"
 
 #include <sstream>
 
@@ -14,25 +15,6 @@ namespace {
 using platform::make_object;
 using testing::ElementsAre;
 using testing::Pair;
-
-struct numbers final : platform::com_object<IStatDat> {
-    HRESULT SetInt64(tagSTRING section, tagSTRING key, std::int64_t value) override {
-        return values[name_of(section, key)] = value, S_OK;
-    }
-    HRESULT GetInt64(tagSTRING section, tagSTRING key, std::int64_t* value) override {
-        const auto found = values.find(name_of(section, key));
-        return found == values.end() ? E_FAIL : (*value = found->second, S_OK);
-    }
-    HRESULT SetInt(tagSTRING, tagSTRING, std::int32_t) override { return E_NOTIMPL; }
-    HRESULT GetInt(tagSTRING, tagSTRING, std::int32_t*) override { return E_NOTIMPL; }
-    HRESULT SetString(tagSTRING, tagSTRING, tagSTRING) override { return E_NOTIMPL; }
-    HRESULT GetString(tagSTRING, tagSTRING, IStringSetter*) override { return E_NOTIMPL; }
-
-    static std::string name_of(tagSTRING section, tagSTRING key) {
-        return std::string(section.view()) + '/' + std::string(key.view());
-    }
-    std::map<std::string, std::int64_t> values;
-};
 
 struct listener final : platform::com_object<IConnectManagerEvents> {
     HRESULT OnConnectRequest(IAsynIoOperation*, std::uint32_t length, const char* host, std::uint32_t,
@@ -70,7 +52,7 @@ TEST(connect_reports, report_every_step_and_keep_the_averages) {
         return std::vector<std::string>{"127.1.0.1", "127.1.0.2"};
     });
     ASSERT_TRUE(acquire_resolver());
-    const auto statistics = make_object<numbers>();
+    const auto statistics = make_object<stored_numbers>();
     statistics->values["connect_manager/connect_time_average"] = 1000;
     const auto log = make_object<listener>();
     std::binary_semaphore ended(0);
