@@ -53,6 +53,15 @@ struct stop_sink : platform::com_object<IAsynFrameEvents> {
     std::function<void()> on_stop;
 };
 
+// Runs the action on the thread of any frame, such as the host's, and waits for it.
+inline void run_on(IAsynFrame& frame, const std::function<void()>& action) {
+    const auto runner = platform::make_object<message_sink>();
+    runner->on_message = [&](auto...) { action(); };
+    frame.RegisterMessageSink(runner.get());
+    EXPECT_EQ(frame.SendMessage(runner.get(), 0, 0, 0), S_OK);
+    frame.UnregisterMessageSink(runner.get());
+}
+
 // Creates a frame from the library that the tests are linked with, or from one that was loaded.
 inline com_ptr<IAsynFramePlugin>
 make_frame(decltype(DllGetClassObject)& get_class_object = DllGetClassObject) {

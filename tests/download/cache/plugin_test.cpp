@@ -9,14 +9,6 @@ namespace {
 
 using plugin_support::STRING_EX;
 
-void run_on(IAsynFrame& frame, const std::function<void()>& action) {
-    const auto runner = platform::make_object<framework::message_sink>();
-    runner->on_message = [&](auto...) { action(); };
-    frame.RegisterMessageSink(runner.get());
-    EXPECT_EQ(frame.SendMessage(runner.get(), 0, 0, 0), S_OK);
-    frame.UnregisterMessageSink(runner.get());
-}
-
 TEST(plugin, loads_on_request_and_unloads_with_transfers_under_way) {
     const scratch_folder folder;
     const std::string content = random_bytes(1024 * page);
@@ -35,7 +27,7 @@ TEST(plugin, loads_on_request_and_unloads_with_transfers_under_way) {
     EXPECT_TRUE(cache.as<IFileIoSystem2>());
     EXPECT_EQ(cache->CreateDataInput(STRING_EX(file), input.out()), E_FAIL); // not the frame thread
 
-    run_on(*frame, [&] {
+    framework::run_on(*frame, [&] {
         EXPECT_EQ(cache->CreateDataInput(STRING_EX(file), input.out()), S_OK);
         input->PreRead(0, range::open);
         const unit_id unit = plugin_support::file_io_system(cache.get())
