@@ -11,6 +11,7 @@ namespace wendle {
 using plugin_support::scoped_lock;
 
 CDispatcherMain::CDispatcherMain() {
+    total_download_bytes = 0;
     dispatch_config::instance();
     global_dispatcher::instance();
 }

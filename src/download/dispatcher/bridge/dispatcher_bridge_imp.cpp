@@ -3,6 +3,7 @@
 #include "download/dispatcher/global/global_dispatcher.h"
 #include "download/dispatcher/normal/normal_dispatcher_imp2.h"
 #include "platform/debug_text.h"
+#include "plugin_support/com/module_frame.h"
 #include "plugin_support/ranges/list_setters.h"
 
 #include <span>
@@ -45,7 +46,8 @@ dispatcher_bridge_imp::dispatcher_bridge_imp(IErrorCorrect* error_correct,
 }
 
 dispatcher_bridge_imp::~dispatcher_bridge_imp() {
-    global_dispatcher::instance().remove_task(this);
+    // A client may hold the bridge beyond the plug-in's Unload, with which the global dispatcher has gone.
+    if (plugin_support::module_frame) global_dispatcher::instance().remove_task(this);
     kill_timers();
     wrappers_.keep_only(nullptr); // while all that a call back may use still exists
 }

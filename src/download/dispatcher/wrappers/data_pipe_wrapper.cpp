@@ -5,6 +5,7 @@
 #include "download/dispatcher/wrappers/wrapper_manager.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/base/assertion.h"
+#include "plugin_support/com/module_frame.h"
 #include "plugin_support/ranges/list_setters.h"
 
 #include <utility>
@@ -92,7 +93,9 @@ bool data_pipe_wrapper::retries_exhausted() const {
 }
 
 void data_pipe_wrapper::reload_ranges(std::uint64_t file_size) {
-    if (!removed_) ranges_ = pipe_ranges::read_from(*pipe_, file_size);
+    if (removed_) return;
+    ranges_ = pipe_ranges::read_from(*pipe_, file_size);
+    if (pipe_->MustStayOpen()) silent_since_ = platform::tick64();
 }
 
 void data_pipe_wrapper::assign_ranges(const plugin_support::range_queue& ranges) {
@@ -200,6 +203,7 @@ pipe_idle_cause data_pipe_wrapper::count_failure() {
 
 // A connect that has ended leaves room for another, which may be due in any task.
 void data_pipe_wrapper::nudge_global() {
+    if (!plugin_support::module_frame) return; // the global dispatcher has gone with the plug-in
     std::int32_t transport = IDataPipe::transport_tcp;
     pipe_->GetTransport(&transport);
     if (transport == IDataPipe::transport_tcp) global_dispatcher::instance().dispatch_now(false);

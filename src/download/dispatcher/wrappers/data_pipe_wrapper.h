@@ -122,7 +122,7 @@ private:
     std::uint64_t phase_start_ = 0; // tick at which tl_connecting or al_connecting began
     std::optional<std::uint32_t> tl_time_;
     std::optional<std::uint32_t> al_time_;
-    std::uint64_t silent_since_ = 0; // tick of the last data, or of the assignment that ended a rest
+    std::uint64_t silent_since_ = 0; // tick of the last data, or of the last good reason to have none
 
     retry_state retry_;
     std::int32_t last_error_ = 0;
