@@ -48,6 +48,10 @@ void data_pipe_wrapper::close_to_idle(pipe_idle_cause cause) {
     pipe_->Close();
 }
 
+void data_pipe_wrapper::close_surplus() {
+    if (!pipe_->MustStayOpen()) close_to_idle(pipe_idle_cause::surplus);
+}
+
 void data_pipe_wrapper::enter_idle(pipe_idle_cause cause) {
     state_ = connect_state::idle;
     idle_cause_ = cause;
@@ -105,6 +109,11 @@ void data_pipe_wrapper::assign_ranges(const plugin_support::range_queue& ranges)
     ranges_.assigned = ranges; // before the call, in which the pipe may fail and lose them again
     const tagRANGE_ARRAY list = plugin_support::range_queue_to_array(ranges);
     pipe_->SetRanges(list.count, list.items);
+}
+
+bool data_pipe_wrapper::speed_matured() const {
+    const std::int64_t window = dispatch_config::instance().speed_calc_sample_count * std::int64_t{1000};
+    return state_ == connect_state::connected && std::cmp_greater(speed_.connected_duration(), window);
 }
 
 std::uint32_t data_pipe_wrapper::compute_score() {

@@ -45,6 +45,8 @@ public:
     void open();
     // Closes the pipe if it is open, which drops its ranges.
     void close_to_idle(pipe_idle_cause cause = pipe_idle_cause::init);
+    // Closes the pipe to save a connection, unless it must stay open.
+    void close_surplus();
     // Makes an idle pipe wait for its retry.
     void return_to_waiting();
     // Takes a pipe that is new to the dispatcher as open and delivering.
@@ -78,6 +80,8 @@ public:
 
     const pipe_speed_meter& speed() const { return speed_; }
     void update_speeds() { speed_.update(is_receiving()); }
+    // Returns true if the pipe has been connected for longer than its speed is measured over.
+    bool speed_matured() const;
     // Rates how much opening the pipe is worth, by its speed or what its resource expects. Every failure
     // halves the score.
     std::uint32_t compute_score();

@@ -85,6 +85,28 @@ retry_rules resource_wrapper::get_retry_rules() const {
     return rules;
 }
 
+const resource_aggregates& resource_wrapper::refresh_aggregates() {
+    resource_aggregates all{.peak_speed = aggregates_.peak_speed};
+    std::uint64_t total_speed = 0;
+    std::uint64_t connect_time_sum = 0;
+    std::uint64_t connect_times = 0;
+    for (const auto& pipe : pipes_) {
+        const pipe_speed_meter& speed = pipe->speed();
+        total_speed += std::max(speed.current_speed(), 0);
+        all.max_speed = std::max(all.max_speed, speed.current_speed());
+        all.max_connect_avg_speed = std::max(all.max_connect_avg_speed, speed.connect_avg_speed());
+        all.peak_speed = std::max(all.peak_speed, speed.recent_peak());
+        if (const auto time = pipe->connect_time()) {
+            connect_time_sum += *time;
+            ++connect_times;
+        }
+    }
+    all.total_speed = to_speed(total_speed);
+    all.best_speed = std::max(aggregates_.best_speed, all.max_speed);
+    if (connect_times > 0) all.avg_connect_time = static_cast<std::int32_t>(connect_time_sum / connect_times);
+    return aggregates_ = all;
+}
+
 bool resource_wrapper::can_open_more() const {
     const dispatch_config& config = dispatch_config::instance();
     if (removed() || !is_below_own_limits()) return false;
@@ -130,6 +152,12 @@ void resource_wrapper::remove_pipe_wrapper(data_pipe_wrapper& pipe) {
     const com_ptr<data_pipe_wrapper> held(&pipe);
     detach_pipe_wrapper(pipe);
     resource_->ClosePipe(&pipe.pipe());
+}
+
+void resource_wrapper::remove_pipe_wrappers(const pipe_wrappers& pipes) {
+    for (const auto& pipe : pipes)
+        if (!pipe->removed()) remove_pipe_wrapper(*pipe);
+    pipe_allowance_ = std::max(static_cast<std::int32_t>(pipes_.size()), 1);
 }
 
 void resource_wrapper::detach_pipe_wrapper(data_pipe_wrapper& pipe) {

@@ -9,6 +9,17 @@ namespace wendle {
 
 class wrapper_manager;
 
+// The figures of one resource's pipes together. Each is -1 while no pipe knows its own.
+struct resource_aggregates {
+    std::int32_t total_speed = 0;
+    std::int32_t max_speed = unknown_speed;
+    std::int32_t max_connect_avg_speed = unknown_speed;
+    std::int32_t avg_connect_time = -1; // ms
+    // The highest ever seen, also of pipes that are gone.
+    std::int32_t peak_speed = unknown_speed;
+    std::int32_t best_speed = unknown_speed;
+};
+
 // The dispatcher's record of one source of a task: its pipes, and whether it may have another. Each pipe is
 // also listed by the manager, and counted for its host.
 //
@@ -40,6 +51,9 @@ public:
     pipe_wrappers pipes() const { return pipes_; }
     std::size_t pipe_count() const { return pipes_.size(); }
 
+    // Sums up the pipes' speeds, as they were last updated.
+    const resource_aggregates& refresh_aggregates();
+
     // Returns true if the resource, its pipes, the task and the host all allow one more pipe.
     bool can_open_more() const;
     // Makes a pipe that is not open yet. Returns null if no more is allowed or the resource gives none.
@@ -49,6 +63,8 @@ public:
     // Each forgets one of its pipes. Removing also has the resource close it.
     void remove_pipe_wrapper(data_pipe_wrapper& pipe);
     void detach_pipe_wrapper(data_pipe_wrapper& pipe);
+    // Removes some of its pipes, and from now on allows only as many as are left, but always one.
+    void remove_pipe_wrappers(const pipe_wrappers& pipes);
     // Allows one pipe fewer from now on, but always one.
     void lower_allowance() { pipe_allowance_ = std::max(pipe_allowance_ - 1, 1); }
 
@@ -60,6 +76,7 @@ private:
     wrapper_manager* manager_; // null once removed
     pipe_wrappers pipes_;
     std::int32_t pipe_allowance_;
+    resource_aggregates aggregates_;
 
     // What the resource said when it was added.
     std::int32_t kind_ = kind_http;
