@@ -80,6 +80,13 @@ TEST_F(statistics, survive_the_process_with_their_signatures) {
     EXPECT_FALSE(store.find_string("a", "deleted"));
 }
 
+TEST_F(statistics, are_private_because_they_hold_the_proxy_password) {
+    for (const char* password : {"new", "rewritten"}) {
+        open().set_string("env", "proxy_info", password);
+        EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0600));
+    }
+}
+
 TEST_F(statistics, accept_a_value_signed_by_an_earlier_version) {
     // The SHA-1 digest of "f8Qz3LwT0vXm6RbYa valueK".
     const value_sections kept{{"A", {{"K", "a value"}}},

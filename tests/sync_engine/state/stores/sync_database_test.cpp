@@ -1,0 +1,210 @@
+#include "sync_engine/state/stores/sync_database.h"
+
+#include "framework/loaded_frame.h"
+#include "plugin_support/com/module_frame.h"
+#include "support/small_volume.h"
+#include "sync_engine/state/stores/store_files.h"
+
+#include <thread>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace halvesta {
+namespace {
+
+namespace fs = std::filesystem;
+
+class sync_database : public testing::Test, database_listener {
+protected:
+    sync_database() {
+        plugin_support::module_frame = frame_.frame.get();
+        frame_.run([&] { database_.emplace().set_listener(this); });
+        fs::create_directory(account_);
+    }
+    ~sync_database() override {
+        frame_.run([&] { database_.reset(); });
+        plugin_support::module_frame = nullptr;
+    }
+
+    bool open(const std::string& name = "ann") {
+        return database_->open(file_path::from_utf8(base_.path(name)));
+    }
+
+    // Returns what the listener has heard since the last call.
+    std::vector<std::string> reports() {
+        std::vector<std::string> heard;
+        frame_.run([&] { heard.swap(reports_); });
+        return heard;
+    }
+
+    const scratch_folder base_;
+    const fs::path account_ = base_.native() / "ann";
+    framework::loaded_frame frame_;
+    std::optional<SyncDatabase> database_;
+    std::int32_t position_ = 99;
+
+private:
+    void on_database_error() override { reports_.push_back("damage"); }
+    void count_stat_code(std::int32_t code) override { reports_.push_back(std::to_string(code)); }
+
+    std::vector<std::string> reports_;
+};
+
+TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
+    const std::string digest("\xFF\0\x80z", 4);
+    ASSERT_TRUE(open());
+    EXPECT_TRUE(database_->set_norvek_path(u"C:\\云") && database_->set_ua("bob") &&
+                database_->set_ua("ann") && database_->set_upsec(digest) &&
+                database_->set_space(0, 5LL << 32) && database_->set_root_version(7));
+    EXPECT_FALSE(database_->set_norvek_path(u"") || database_->set_ua("") || database_->set_space(1, 0) ||
+                 database_->set_space(-1, 1) || database_->set_root_version(-1));
+    EXPECT_EQ(database_->index_of_url("http://a/"), 0);
+    EXPECT_TRUE(database_->put_local_entry({"/a", "\xAB", "\xCD", "{}", 1, dir_flag::file, 2, 3, 0}));
+    EXPECT_TRUE(database_->set_local_hash(
+        {"\xAB", "\xEF", {{.index = 0, .hash = "\x01"}, {.index = 1, .hash = "\x02"}}}));
+    database_->close();
+
+    EXPECT_EQ(run_sqlite3(account_ / "pref.db",
+                          "PRAGMA user_version; SELECT key, iif(key = 'upsec', hex(value), value)"
+                          " FROM config ORDER BY key"),
+              "1\nmax_space|21474836480\nnorvek_path|C:\\云\nua|ann\nupsec|FF00807A\nused_space|0\n");
+    EXPECT_EQ(
+        run_sqlite3(account_ / "filecache.db",
+                    "PRAGMA user_version; SELECT *, typeof(value) FROM config; SELECT * FROM file_journal"),
+        "1\nroot_version|7|text\nurl_i0|http://a/|blob\n1|/a|ab|{}|cd|ef|01;02|0|1|2|3|0|||||||\n");
+
+    ASSERT_TRUE(open());
+    EXPECT_EQ(database_->get_norvek_path(), u"C:\\云");
+    EXPECT_EQ(database_->get_ua(), "ann");
+    EXPECT_EQ(database_->get_upsec(), digest);
+    EXPECT_TRUE(database_->set_upsec("") && database_->clear_journal());
+    database_->close();
+
+    ASSERT_TRUE(open());
+    EXPECT_EQ(database_->get_upsec(), std::nullopt);
+    EXPECT_EQ(database_->get_root_version(), 7);
+    EXPECT_EQ(database_->url_of_index(0), "http://a/");
+    std::vector<file_node> nodes;
+    EXPECT_TRUE(database_->read_journal(nodes));
+    EXPECT_THAT(nodes, IsEmpty());
+    EXPECT_THAT(reports(), IsEmpty());
+}
+
+TEST_F(sync_database, forgets_an_account_when_another_is_opened) {
+    fs::create_directory(base_.native() / "bob");
+    for (const auto& [other, opens] : {std::pair{"bob", true}, {"missing", false}}) {
+        ASSERT_TRUE(open() && database_->set_norvek_path(u"C:\\A") && database_->set_root_version(7));
+        EXPECT_EQ(database_->index_of_url("http://a/"), 0);
+        EXPECT_TRUE(database_->is_open_in(file_path::from_utf8(base_.path("ANN\\"))));
+
+        EXPECT_EQ(open(other), opens);
+        EXPECT_EQ(database_->is_open(), opens);
+        EXPECT_EQ(database_->get_norvek_path(), std::nullopt);
+        EXPECT_EQ(database_->get_root_version(), 0);
+        EXPECT_EQ(database_->url_of_index(0), "");
+    }
+    std::vector<file_node> nodes;
+    EXPECT_FALSE(database_->set_upsec("") || database_->set_root_version(1) || database_->clear_journal() ||
+                 database_->read_journal(nodes) ||
+                 database_->put_local_entries(numbered_rows(0, 1), position_));
+    EXPECT_EQ(position_, 0);
+    EXPECT_EQ(database_->index_of_url("http://a/"), -1);
+    EXPECT_THAT(reports(), IsEmpty());
+}
+
+TEST_F(sync_database, makes_the_folder_and_all_its_files_private) {
+    for (const char* state : {"new", "left open to all"}) {
+        fs::permissions(account_, fs::perms(0777));
+        for (const auto& file : fs::directory_iterator(account_)) fs::permissions(file, fs::perms(0666));
+        ASSERT_TRUE(open() && database_->set_upsec(state) && database_->put_local_entry({.key = state}));
+        EXPECT_EQ(fs::status(account_).permissions(), fs::perms(0700)) << state;
+        for (const char* name : {"pref.db", "pref.db-journal", "filecache.db", "filecache.db-journal"})
+            EXPECT_EQ(fs::status(account_ / name).permissions(), fs::perms(0600)) << state << ' ' << name;
+        database_->close();
+    }
+}
+
+TEST_F(sync_database, numbers_a_new_url_after_the_highest_and_at_most_254) {
+    ASSERT_TRUE(open());
+    database_->close();
+    ASSERT_EQ(run_sqlite3(account_ / "filecache.db",
+                          "INSERT INTO config VALUES ('url_i0', 'a'), ('URL_I252', 'b')"),
+              "");
+    ASSERT_TRUE(open());
+    const std::pair<const char*, int> cases[] = {{"b", 252}, {"", -1},   {"c", 253}, {"d", 254},
+                                                 {"e", -1},  {"c", 253}, {"a", 0}};
+    for (const auto& [url, index] : cases) EXPECT_EQ(database_->index_of_url(url), index) << url;
+}
+
+TEST_F(sync_database, changes_no_value_that_a_full_disk_refuses) {
+    const small_volume volume("tmpfs", 1 << 20);
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    const file_path folder = file_path::from_utf8(volume.path(""));
+    ASSERT_TRUE(database_->open(folder) && database_->set_ua("ann") && database_->set_root_version(7));
+    database_->close();
+
+    std::ofstream(volume.native() / "filler") << std::string(1 << 20, 'x');
+    ASSERT_TRUE(database_->open(folder));
+    EXPECT_FALSE(database_->set_ua("bob"));
+    EXPECT_FALSE(database_->set_root_version(8));
+    EXPECT_EQ(database_->index_of_url("http://a/"), -1);
+    EXPECT_EQ(database_->get_ua(), "ann");
+    EXPECT_EQ(database_->get_root_version(), 7);
+    EXPECT_THAT(reports(), ElementsAre("31006", "31034", "31028"));
+
+    fs::remove(volume.native() / "filler");
+    EXPECT_EQ(database_->index_of_url("http://b/"), 0);
+    database_->close();
+}
+
+TEST_F(sync_database, sets_a_store_aside_that_is_damaged_at_the_open) {
+    using spoiler = void (*)(const fs::path&);
+    const spoiler spoilers[] = {
+        [](const fs::path& file) { std::ofstream(file) << std::string(5000, 'x'); },
+        [](const fs::path& file) { fs::resize_file(file, 5000); },
+        [](const fs::path& file) { damage_table(file, "config"); },
+    };
+    ASSERT_TRUE(open());
+    for (const std::string name : {"pref.db", "filecache.db"}) {
+        for (const spoiler spoil : spoilers) {
+            database_->close();
+            spoil(account_ / name);
+            const std::string damaged = content_on_disk(account_ / name);
+            EXPECT_FALSE(open());
+            EXPECT_THAT(reports(), ElementsAre("damage"));
+            EXPECT_EQ(content_on_disk(account_ / (name + ".bad")), damaged);
+            EXPECT_TRUE(open());
+        }
+    }
+}
+
+TEST_F(sync_database, reports_damage_from_a_thread_that_the_frame_is_waiting_for) {
+    ASSERT_TRUE(open());
+    database_->close();
+    damage_table(account_ / "filecache.db", "file_journal");
+    ASSERT_TRUE(open());
+    std::vector<file_node> nodes;
+    frame_.run([&] { std::jthread([&] { EXPECT_FALSE(database_->read_journal(nodes)); }); });
+    EXPECT_THAT(reports(), ElementsAre("damage"));
+}
+
+TEST_F(sync_database, is_read_by_other_threads_while_it_is_written_and_closed) {
+    const std::jthread reader([&](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            EXPECT_EQ(database_->get_norvek_path().value_or(u"C:\\Norvek"), u"C:\\Norvek");
+            std::vector<file_node> nodes;
+            database_->read_journal(nodes);
+            EXPECT_EQ(nodes.size() % 5, 0);
+            std::this_thread::sleep_for(std::chrono::microseconds(100)); // the lock is not fair
+        }
+    });
+    for (int i = 0; i < 20; ++i) {
+        EXPECT_TRUE(open() && database_->set_norvek_path(u"C:\\Norvek") &&
+                    database_->put_local_entries(numbered_rows(5 * i, 5), position_));
+        database_->close();
+    }
+}
+
+} // namespace
+} // namespace halvesta
