@@ -67,7 +67,9 @@ bool hex_string_to_int(std::string_view text, std::int32_t& value) {
 }
 
 std::string hex_encode(const void* bytes, std::size_t length) {
-    return platform::to_lower(plugin_support::bytes_to_hex(bytes, length));
+    std::string digits = plugin_support::bytes_to_hex(bytes, length);
+    for (char& digit : digits) digit = platform::to_lower(digit);
+    return digits;
 }
 
 bool hex_decode(std::string_view digits, std::vector<std::uint8_t>& out) {
