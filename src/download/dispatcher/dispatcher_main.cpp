@@ -19,6 +19,7 @@ CDispatcherMain::CDispatcherMain() {
 void CDispatcherMain::shut_down() {
     const scoped_lock guard(lock_);
     running_ = false;
+    dispatcher_bridge_imp::stop_all();
     global_dispatcher::destroy_instance();
     dispatch_config::destroy_instance();
 }

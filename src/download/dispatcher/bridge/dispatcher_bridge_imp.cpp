@@ -3,9 +3,9 @@
 #include "download/dispatcher/global/global_dispatcher.h"
 #include "download/dispatcher/normal/normal_dispatcher_imp2.h"
 #include "platform/debug_text.h"
-#include "plugin_support/com/module_frame.h"
 #include "plugin_support/ranges/list_setters.h"
 
+#include <set>
 #include <span>
 
 namespace wendle {
@@ -17,6 +17,8 @@ enum timer : std::uint32_t { dispatch_timer };
 
 constexpr std::int32_t normal_weight = 20;
 constexpr std::int32_t small_file_weight = 30;
+
+std::set<dispatcher_bridge_imp*> running_bridges;
 
 std::int32_t task_type_of(ITaskInfoForDispatcher& task_info) {
     std::int32_t type = ORDINARY_TASK;
@@ -42,14 +44,23 @@ dispatcher_bridge_imp::dispatcher_bridge_imp(IErrorCorrect* error_correct,
     if (failed(set_timer(dispatch_timer, dispatch_config::instance().dispatch_period, true)))
         platform::write_debug_text(
             "dispatcher: no timer with this dispatch_period; failed pipes are not retried");
+    running_bridges.insert(this);
     global_dispatcher::instance().add_task(this);
 }
 
 dispatcher_bridge_imp::~dispatcher_bridge_imp() {
-    // A client may hold the bridge beyond the plug-in's Unload, with which the global dispatcher has gone.
-    if (plugin_support::module_frame) global_dispatcher::instance().remove_task(this);
-    kill_timers();
+    stop();
     wrappers_.keep_only(nullptr); // while all that a call back may use still exists
+}
+
+void dispatcher_bridge_imp::stop_all() {
+    while (!running_bridges.empty()) (*running_bridges.begin())->stop();
+}
+
+void dispatcher_bridge_imp::stop() {
+    if (running_bridges.erase(this) == 0) return;
+    global_dispatcher::instance().remove_task(this);
+    kill_timers();
 }
 
 void* dispatcher_bridge_imp::find_other_interface(const guid& id) {

@@ -29,6 +29,10 @@ public:
     dispatcher_bridge_imp(IErrorCorrect* error_correct, IPriorityRangesGetter* priority_ranges,
                           IUndownloadRangesGetter* undownload_ranges, ITaskInfoForDispatcher& task_info);
 
+    // Takes every bridge off its timer and out of the global dispatcher, because clients may hold theirs
+    // beyond the plug-in's Unload.
+    static void stop_all();
+
     HRESULT AddResource(IResource* resource) override;
     HRESULT AddResources(std::uint32_t count, IResource* const* resources) override;
     HRESULT AbandonResource(IResource* resource) override;
@@ -74,6 +78,7 @@ public:
 
 private:
     ~dispatcher_bridge_imp() override;
+    void stop();
     void* find_other_interface(const guid& id) override;
 
     // Each goes through the pass guard.
