@@ -16,6 +16,7 @@ TEST_F(normal_dispatcher, reopens_a_silent_pipe_unless_it_must_stay_open) {
     EXPECT_EQ(pipe.opens, 1);
 
     pipe.paused = false;
+    skip_time(60'000);
     download.bridge->run_pass();
     EXPECT_EQ(pipe.opens, 2);
     pipe.connect();
