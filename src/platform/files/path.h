@@ -16,6 +16,9 @@ std::optional<std::string> full_path(std::string_view path);
 // must.
 std::optional<std::string> native_path(std::string_view path);
 
+// Returns the absolute Linux path, for showing it. Nothing is looked up, so names keep the caller's case.
+std::optional<std::string> to_native_text(std::string_view path);
+
 // Converts a Linux path to the system's form. Returns nullopt if a name has a backslash or invalid UTF-8.
 std::optional<std::string> from_native_path(std::string_view native);
 

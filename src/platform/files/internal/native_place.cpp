@@ -2,6 +2,7 @@
 
 #include "platform/files/internal/file_status.h"
 #include "platform/files/internal/folded_names.h"
+#include "platform/files/path.h"
 #include "platform/internal/errno_table.h"
 
 #include <algorithm>

@@ -55,7 +55,4 @@ inline std::string_view last_name(std::string_view path) {
     return path.substr(path.rfind('/') + 1);
 }
 
-// Translates a path to an absolute Linux path without looking it up; names keep the caller's case.
-std::optional<std::string> to_native_text(std::string_view path);
-
 } // namespace platform
