@@ -1,6 +1,7 @@
 #include "platform/process/machine.h"
 
 #include "platform/net/network.h"
+#include "support/environment.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -16,26 +17,6 @@ using testing::ElementsAre;
 using testing::Field;
 using testing::HasSubstr;
 using testing::StartsWith;
-
-// Sets the named environment variables, and unsets the others that the test is about.
-class environment {
-public:
-    environment(std::initializer_list<const char*> all, std::map<std::string, std::string> set) {
-        for (const char* name : all) {
-            const char* old = std::getenv(name);
-            old_[name] = old ? std::optional<std::string>(old) : std::nullopt;
-            unsetenv(name);
-        }
-        for (const auto& [name, value] : set) setenv(name.c_str(), value.c_str(), 1);
-    }
-    ~environment() {
-        for (const auto& [name, value] : old_)
-            value ? setenv(name.c_str(), value->c_str(), 1) : unsetenv(name.c_str());
-    }
-
-private:
-    std::map<std::string, std::optional<std::string>> old_;
-};
 
 TEST(machine, knows_the_user_s_language) {
     const struct {
