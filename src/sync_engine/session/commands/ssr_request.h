@@ -31,6 +31,8 @@ protected:
 template <std::uint8_t Code, class Body>
 class ssr_response : public ssr_command, public Body {
 public:
+    static constexpr std::uint8_t command_code = Code;
+
     ssr_response() : ssr_command(Code) {}
 
 protected:
