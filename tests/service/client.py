@@ -49,12 +49,13 @@ class RunningService:
             self._process = subprocess.Popen(
                 [sys.executable, "-B", SERVICE, self.folder, "--address", self.address, "--may-switch"],
                 stdout=subprocess.PIPE, stderr=log, text=True)
-        settings = {}
+        settings, self.client_settings = {}, ""
         while "ping_udp_port_o" not in settings:
             line = self._process.stdout.readline()
             if not line:
                 self.kill()
                 return None
+            self.client_settings += line
             name, _, value = line.strip().partition("=")
             settings[name] = value
         return settings

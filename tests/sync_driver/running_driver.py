@@ -1,0 +1,99 @@
+"""sync_driver as a process, on a computer of its own."""
+
+import os
+import queue
+import shutil
+import subprocess
+import sys
+import tempfile
+import threading
+from pathlib import Path
+
+sys.path.append(str(Path(__file__).resolve().parents[1] / "service"))
+
+from client import TIMEOUT
+
+LONGEST_PERIOD = 86399990
+
+
+class Computer:
+    """A home folder and an installation of the driver, set up for a service. It pings only when it has a reason."""
+
+    def __init__(self, service, built=os.environ.get("NORVEK_BIN", "build/dev/bin")):
+        self._root = Path(tempfile.mkdtemp(prefix="driver-test-"))
+        self.home, self.programs = self._root / "home", self._root / "programs"
+        self.folder = self.home / "Norvek"
+        self.folder.mkdir(parents=True)
+        self.programs.mkdir()
+        built = Path(built).resolve()
+        shutil.copy(built / "sync_driver", self.programs)
+        for library in *built.glob("*.dll"), built / "libplatform.so", built / "Locales":
+            (self.programs / library.name).symlink_to(library)
+        (self.programs / "i18n_config.ini").write_text(service.client_settings)
+        self.set("ping_timer_setting_timeout", LONGEST_PERIOD)
+
+    def set(self, key, value):
+        """Adds a setting of the sync engine."""
+        with open(self.programs / "i18n_config.ini", "a") as settings:
+            print(f"{key}_o={value}", file=settings)
+
+    def close(self):
+        shutil.rmtree(self._root)
+
+
+class RunningDriver:
+    """Its output is read as it comes; a line is the list of its fields."""
+
+    def __init__(self, computer, *arguments, lang="C"):
+        environment = {name: value for name, value in os.environ.items() if not name.startswith(("XDG_", "LC_"))}
+        self.process = subprocess.Popen(
+            [computer.programs / "sync_driver", *arguments], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+            stderr=subprocess.PIPE, encoding="utf-8", env=environment | {"HOME": str(computer.home), "LANG": lang})
+        self.lines = []  # all that were read so far
+        self._unread = queue.SimpleQueue()
+        self._reader = threading.Thread(target=self._read)
+        self._reader.start()
+
+    def _read(self):
+        for line in self.process.stdout:
+            self._unread.put(line.removesuffix("\n").split("\t"))
+        self._unread.put(None)
+
+    def _next_line(self):
+        """Returns None at the end of the output."""
+        try:
+            line = self._unread.get(timeout=TIMEOUT / 4)
+        except queue.Empty:
+            raise TimeoutError(f"the driver is silent after {self.lines[-20:]}") from None
+        if line is not None:
+            self.lines.append(line)
+        return line
+
+    def expect(self, *fields):
+        """Reads up to the next line that begins with these fields, and returns it."""
+        wanted = [str(field) for field in fields]
+        for _ in range(1000):
+            line = self._next_line()
+            if line is None:
+                raise EOFError(f"the driver has ended without {wanted}: {self.process.stderr.read()}")
+            if line[:len(wanted)] == wanted:
+                return line
+        raise TimeoutError(f"no {wanted} in {self.lines[-20:]}")
+
+    def printed(self, kind):
+        """Returns the first field after the kind, as a number, of each such line that was read."""
+        return [int(line[1]) for line in self.lines if line[0] == kind]
+
+    def say(self, line):
+        print(line, file=self.process.stdin, flush=True)
+
+    def end(self):
+        """Waits for its end, and returns the exit status and the standard error."""
+        while self._next_line():
+            pass
+        return self.process.wait(TIMEOUT), self.process.stderr.read()
+
+    def close(self):
+        self.process.kill()
+        self._reader.join()
+        self.process.__exit__(None, None, None)

@@ -1,0 +1,162 @@
+"""The engine as a user meets it: sync_driver against the storage service."""
+
+import signal
+import time
+import unittest
+
+from running_driver import Computer, RunningDriver  # finds the service's client
+
+from client import Client, RunningService
+
+ADD = 1
+SYNCED, PAUSED = 0, 3  # icons
+CLEAN_END = (0, "")
+
+
+class DriverTest(unittest.TestCase):
+    address = "127.0.0.1"
+
+    def setUp(self):
+        self.service = self.closed_later(RunningService(self.address))
+        self.computer = self.closed_later(Computer(self.service))
+
+    def closed_later(self, thing):
+        self.addCleanup(thing.close)
+        return thing
+
+    def start(self, *flags, account="anna", password="secret", folder=None, lang="C"):
+        return self.closed_later(
+            RunningDriver(self.computer, *flags, account, password, folder or self.computer.folder, lang=lang))
+
+    def quit(self, driver):
+        driver.say("quit")
+        self.assertEqual(driver.end(), CLEAN_END)
+
+
+class LogIn(DriverTest):
+    def test_registers_logs_in_pauses_and_quits_in_each_language(self):
+        for lang, registered, paused in (("C", 150, "Paused"), ("zh_CN.UTF-8", 151, "已暂停"),
+                                         ("zh_HK.UTF-8", 151, "已暫停")):
+            with self.subTest(lang):
+                driver = self.start("--register", account="Anna Müller", password="pässword", lang=lang)
+                driver.expect("register", registered)
+                driver.expect("result", 0)
+                driver.expect("status", 0, SYNCED)
+                driver.say("pause")
+                self.assertRegex(driver.expect("status", 0, PAUSED)[3], f"^Norvek  1.0.0.1  {paused}$")
+                self.quit(driver)
+        self.assertEqual(self.service.log().count("\n"), 2)  # the name was taken twice
+
+    def test_ends_cleanly_at_a_signal_but_not_at_the_end_of_its_input(self):
+        for ending in signal.SIGINT, signal.SIGTERM:
+            driver = self.start("--register")
+            driver.process.stdin.close()
+            driver.expect("status", 0, SYNCED)
+            driver.process.send_signal(ending)
+            self.assertEqual(driver.end(), CLEAN_END)
+
+    def test_ends_with_a_reason_when_it_cannot_go_on(self):
+        self.closed_later(Client(self.service, "anna", "secret")).register()
+        for changed, results, reason in (({"password": "guess"}, [4, 1], "password"),
+                                         ({"account": "nobody"}, [4, 1], "unknown"),
+                                         ({"account": "../anna"}, [], "cannot be opened"),
+                                         ({"folder": "/no/such/folder"}, [], "no folder")):
+            with self.subTest(changed):
+                driver = self.start(**changed)
+                status, error = driver.end()
+                self.assertEqual((status, driver.printed("result")), (1, results))
+                self.assertIn(reason, error)
+
+    def test_gets_in_when_the_service_starts_later(self):
+        self.service.kill()
+        driver = self.start("--register", "--clock-rate", "10")
+        driver.expect("register", 152)
+        self.service.start()
+        driver.expect("result", 0)
+        self.quit(driver)
+
+        self.service.kill()
+        driver = self.start("--clock-rate", "10")
+        driver.expect("result", 2)
+        self.service.start()
+        driver.expect("result", 0)
+        self.quit(driver)
+
+
+class News(DriverTest):
+    """Another client commits files; the driver hears of them only through update notices."""
+
+    address = "127.0.0.2"
+
+    def setUp(self):
+        super().setUp()
+        self.driver = self.start("--register")
+        self.driver.expect("status", 0, SYNCED)
+        self.other = self.closed_later(Client(self.service, "anna", "secret"))
+        self.other.log_in()
+        self.used = 0
+
+    def commit(self):
+        data = bytes(self.used + 1)
+        self.other.connect()
+        self.other.upload(data)
+        self.assertEqual(self.other.commit((ADD, f"/{len(data)}", 0, b"", data)), [0])
+        self.used += len(data)
+
+    def expect_last_commit(self):
+        self.driver.expect("space", self.used)
+        self.quit(self.driver)
+        self.assertEqual(self.driver.printed("space")[-1], self.used)
+
+    def commit_during_a_late(self, command):
+        self.service.switch(f"{command} late 1000 x1")
+        self.commit()
+        self.service.wait_for_log(f"{command}: the answer is late")
+        self.commit()
+
+    def test_the_service_reads_every_scrambler(self):
+        for scrambler in 0, 2, 3:
+            self.quit(self.driver)
+            self.computer = self.closed_later(Computer(self.service))
+            self.computer.set("udp_ob_version", scrambler)
+            self.driver = self.start()
+            self.driver.expect("status", 0, SYNCED)
+            self.commit()
+            self.driver.expect("space", self.used)
+        self.assertEqual(self.service.log(), "")
+
+    def test_a_commit_during_a_ping(self):
+        self.commit_during_a_late("ping")
+        self.expect_last_commit()
+
+    def test_a_commit_during_an_update(self):
+        self.commit_during_a_late("update")
+        self.expect_last_commit()
+
+    def test_a_commit_after_the_service_was_killed(self):
+        self.commit()
+        self.driver.expect("space", self.used)
+        self.service.kill()
+        self.service.start()
+        self.commit()
+        self.expect_last_commit()
+
+    def test_a_commit_whose_ping_finds_the_session_expired(self):
+        self.service.switch("ping error 10301 x1")
+        self.commit()
+        self.driver.expect("result", 0)
+        self.commit()  # the log-in's own answer has shown the first
+        self.expect_last_commit()
+
+    def test_log_ins_do_not_spin_when_every_ping_is_refused(self):
+        self.service.switch("ping error 10301")
+        self.commit()
+        self.driver.expect("result", 0)
+        time.sleep(1)  # time for hundreds
+        self.quit(self.driver)
+        # The first log-in, and two for each reason to ping: the start and the notice.
+        self.assertLessEqual(self.driver.printed("result").count(0), 5)
+
+
+if __name__ == "__main__":
+    unittest.main()

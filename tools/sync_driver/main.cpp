@@ -1,0 +1,74 @@
+// The sync engine on a console, for tests, benchmarks and demonstrations. README.md says how to use it.
+#include "driver.h"
+#include "interfaces/download_lib.h"
+#include "platform/files/path.h"
+#include "platform/process/quit_request.h"
+#include "platform/threads/clock.h"
+#include "plugin_support/com/module.h"
+
+#include <filesystem>
+#include <iostream>
+
+namespace sync_driver {
+namespace {
+
+// The host, running as long as this object lives.
+class running_host {
+public:
+    running_host() {
+        if (!host_) throw std::runtime_error("there is no Pindrel.dll beside this program");
+        if (succeeded(host_->Init({}))) return;
+        host_->Uninit();
+        throw std::runtime_error("the framework is missing or fails");
+    }
+    ~running_host() { host_->Uninit(); }
+
+    com_ptr<IHalvesta2> engine() const {
+        com_ptr<IHalvesta> service;
+        com_ptr<IHalvesta2> engine;
+        host_->QueryObject(IHalvesta::iid, service.out_void());
+        if (service) service->QueryInterface(IHalvesta2::iid, engine.out_void());
+        if (!engine) throw std::runtime_error("the sync engine does not load");
+        return engine;
+    }
+
+private:
+    const plugin_support::module_object<IDownloadLib> host_{"Pindrel.dll", CLSID_DownloadLib};
+};
+
+// Returns the folder's path in the engine's form.
+std::string existing_folder(const std::string& native) {
+    std::error_code error;
+    const std::filesystem::path folder = std::filesystem::canonical(native, error);
+    if (error || !is_directory(folder, error)) throw std::runtime_error("there is no folder " + native);
+    const auto path = platform::from_native_path(folder.native());
+    if (!path) throw std::runtime_error("the path " + native + " holds a backslash or is not UTF-8");
+    return *path;
+}
+
+void run(const options& wanted) {
+    const platform::unique_handle quit_request = platform::create_quit_request();
+    const std::string folder = existing_folder(wanted.folder);
+    platform::set_clock_rate(wanted.clock_rate);
+    const running_host host;
+    const com_ptr<IHalvesta2> engine = host.engine();
+    driver(*engine, wanted, folder).run(quit_request.get());
+}
+
+} // namespace
+} // namespace sync_driver
+
+int main(int count, char** arguments) {
+    const auto wanted = sync_driver::parse_options({arguments + 1, arguments + count});
+    if (!wanted) {
+        std::cerr << sync_driver::usage << std::endl;
+        return 2;
+    }
+    try {
+        sync_driver::run(*wanted);
+        return 0;
+    } catch (const std::exception& failure) {
+        std::cerr << "sync_driver: " << failure.what() << std::endl;
+        return 1;
+    }
+}
