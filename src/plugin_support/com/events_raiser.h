@@ -43,7 +43,10 @@ protected:
     // Calls a method on every sink and ignores the results: raise(&ISettingEvents::OnIntChanged, ...).
     template <class... Parameters, class... Arguments>
     void raise(HRESULT (I::*event)(Parameters...), const Arguments&... arguments) {
-        for (const com_ptr<I>& sink : sinks()) (sink.get()->*event)(arguments...);
+        if (const com_ptr<I> only = only_sink()) // the usual case needs no allocation
+            (only.get()->*event)(arguments...);
+        else
+            for (const com_ptr<I>& sink : sinks()) (sink.get()->*event)(arguments...);
     }
 
     std::vector<com_ptr<I>> sinks() {
@@ -52,6 +55,12 @@ protected:
     }
 
 private:
+    // Returns null unless there is exactly one sink.
+    com_ptr<I> only_sink() {
+        const scoped_lock guard(lock_);
+        return sinks_.size() == 1 ? sinks_.front() : nullptr;
+    }
+
     std::vector<com_ptr<I>> sinks_;
     mutex lock_;
 };
