@@ -18,9 +18,22 @@ public:
         body_limit(std::numeric_limits<std::uint64_t>::max());
     }
 
+    // Consumes the head, a chunk's header or a piece of the body, and returns how many bytes that were.
+    std::size_t feed(std::string_view input, error_code& error) {
+        // Beast 1.81 fails an assertion when it has to look twice at the end of an empty body in chunks. No
+        // end is shorter than this, so waiting for as much never waits in vain.
+        if (is_in_chunk_header_ && input.size() < std::string_view("0\r\n\r\n").size()) {
+            error = http::error::need_more;
+            return 0;
+        }
+        const std::size_t consumed = put(boost::asio::const_buffer(input.data(), input.size()), error);
+        is_in_chunk_header_ = has_head && error == http::error::need_more;
+        return consumed;
+    }
+
     http_head head;
     bool has_head = false;
-    std::string_view piece; // of the body, from the last `put`
+    std::string_view piece; // of the body, from the last `feed`
 
 private:
     std::string* place_of(http::field name) {
@@ -54,6 +67,8 @@ private:
     void on_body_init_impl(const boost::optional<std::uint64_t>&, error_code&) override {}
     void on_chunk_header_impl(std::uint64_t, text, error_code&) override {}
     void on_finish_impl(error_code&) override {}
+
+    bool is_in_chunk_header_ = false;
 };
 
 http_answer_reader::http_answer_reader() : parser_(std::make_unique<parser>()) {}
@@ -66,7 +81,7 @@ http_answer_reader::progress http_answer_reader::read(std::string_view input) {
         const bool had_head = parser_->has_head;
         const std::string_view rest = input.substr(made.consumed);
         error_code error;
-        const std::size_t consumed = parser_->put(boost::asio::const_buffer(rest.data(), rest.size()), error);
+        const std::size_t consumed = parser_->feed(rest, error);
         const bool needs_more = error == http::error::need_more;
         made.consumed += consumed;
         made.body = std::exchange(parser_->piece, {});
