@@ -1,6 +1,7 @@
 // How a pipe fetches its assignment from servers that behave, and that do not.
 #include "download/pipes/pipe_rig.h"
 #include "plugin_support/ranges/list_setters.h"
+#include "support/fast_clock.h"
 
 namespace ferrant {
 namespace {
@@ -159,6 +160,51 @@ TEST_F(http_pipes, take_no_cut_for_the_end_of_a_body_without_a_length) {
     EXPECT_EQ(fetch(tls.url()), opening + "size=0 first-data failed");
     const scripted_http_server plain(always(lengthless_answer(file, scripted_answer::reset)));
     EXPECT_THAT(fetch(plain.url()), EndsWith("failed"));
+}
+
+// The clock comes first, so that its rate never changes while the frame runs.
+class http_pipes_in_fast_time : fast_clock, public http_pipes {
+protected:
+    http_pipes_in_fast_time() : fast_clock(500) {}
+};
+
+TEST_F(http_pipes_in_fast_time, fail_when_the_server_falls_silent) {
+    for (const std::string& certificate : {std::string(), authority_.issue()})
+        for (const scripted_answer& answer :
+             {scripted_answer(), lengthless_answer("some", scripted_answer::keep)}) {
+            const scripted_http_server server(always(answer), certificate);
+            EXPECT_THAT(fetch(server.url()), EndsWith("failed"));
+        }
+}
+
+// Grants a little at a time, and counts what was read.
+class narrow_limit final : public platform::com_object<ISpeedLimit> {
+public:
+    static constexpr std::uint32_t grant = 1000;
+
+    HRESULT Request(std::uint32_t wanted, std::uint32_t* granted, std::uint32_t*) override {
+        return *granted = std::min(wanted, grant), S_OK;
+    }
+    HRESULT AddBytes(std::uint32_t bytes) override { return total += bytes, ++reads, S_OK; }
+    HRESULT SetLimit(std::uint32_t) override { return E_NOTIMPL; }
+    HRESULT GetLimit(std::uint32_t*) override { return E_NOTIMPL; }
+    HRESULT GetSpeed(std::uint32_t*) override { return E_NOTIMPL; }
+    HRESULT SetParent(ISpeedLimit*) override { return E_NOTIMPL; }
+    HRESULT GetParent(ISpeedLimit**) override { return E_NOTIMPL; }
+
+    std::size_t total = 0;
+    std::size_t reads = 0;
+};
+
+TEST_F(http_pipes, draw_every_plain_byte_on_the_speed_limit) {
+    const scripted_answer answer = part_answer(file, 0, file.size());
+    const scripted_http_server server(always(answer), authority_.issue());
+    const auto limit = platform::make_object<narrow_limit>();
+    limit_ = limit;
+    fetch(server.url());
+    expect_written({{0, file.size()}});
+    EXPECT_EQ(limit->total, answer.bytes.size());
+    EXPECT_GE(limit->reads, file.size() / narrow_limit::grant);
 }
 
 TEST_F(http_pipes, tell_a_dead_server_from_a_refused_certificate) {
