@@ -46,7 +46,7 @@ HRESULT server_pipe::GetRanges(IRangesSetter* setter) {
 HRESULT server_pipe::SetRanges(std::uint32_t count, const range* ranges) {
     if (count != 0 && !ranges) return E_INVALIDARG;
     // The owner is about to replace the ranges, and does not answer a pipe that has none.
-    if (awaits_answer_ && !resource_->supports_ranges()) return S_OK;
+    if (awaits_answer_ && !announced_.has_ranges) return S_OK;
     return catch_bad_alloc([&] { assign(range_list(ranges, ranges + count)); });
 }
 
@@ -135,7 +135,7 @@ void server_pipe::replace_ranges(range_queue ranges) {
 
 void server_pipe::refuse_size() {
     const com_ptr<server_pipe> alive(this);
-    fail(pipe_failure::final("the size " + std::to_string(announced_size_) + " is not that of the file"));
+    fail(pipe_failure::final("the size " + std::to_string(announced_.size) + " is not that of the file"));
 }
 
 void server_pipe::resume() {
@@ -152,7 +152,7 @@ void server_pipe::assign(range_queue ranges) {
 }
 
 void server_pipe::cut_to_announced_size() {
-    if (announced_size_ != 0) assignment_.intersect_range({0, announced_size_});
+    if (announced_.size != 0) assignment_.intersect_range({0, announced_.size});
 }
 
 void server_pipe::schedule() {
@@ -237,8 +237,7 @@ void server_pipe::report_request() {
 
 void server_pipe::announce(const file_description& file) {
     resource_->note_answer(file);
-    announced_size_ = file.size;
-    is_page_ = file.is_page;
+    announced_ = file;
     if (!file.has_ranges) assignment_.assign_range({});
     awaits_answer_ = true;
     answer_ = {.start_tick = platform::tick64()};
@@ -262,8 +261,7 @@ void server_pipe::deliver(std::string_view chunk) {
     resource_->note_data(chunk.size());
     const bool is_first = resource_->note_progress(where.end()) && !std::exchange(connection_.has_data, true);
 
-    const com_ptr<IDataOutput> output = output_;
-    output->Write(where.pos(), where.length(), chunk.data(), plugin_support::STRING_EX(resource_->text()));
+    write(where.pos(), chunk);
     if (is_first) report(&IDataPipeEvents::OnConnected);
     if (const resource_context* const context = resource_->context_)
         context->message_target.send_message(message_bytes_received, reinterpret_cast<std::intptr_t>(this),
@@ -271,6 +269,12 @@ void server_pipe::deliver(std::string_view chunk) {
     if (can_report()) raise(&IDataPipeEvents::OnData, where.pos(), where.length());
     // The resource may allow further pipes now, which should not wait for the dispatcher's timer.
     if (is_first && can_report() && resource_->context_) resource_->context_->pipes.redispatch(*resource_);
+}
+
+// The output reports its failures to the owner by itself.
+void server_pipe::write(std::uint64_t position, std::string_view bytes) {
+    const com_ptr<IDataOutput> output = output_; // the write may close the pipe
+    output->Write(position, bytes.size(), bytes.data(), plugin_support::STRING_EX(resource_->text()));
 }
 
 bool server_pipe::report_if_done() {
@@ -288,10 +292,7 @@ void server_pipe::end_answer() {
 
 void server_pipe::report_end_of_stream(std::uint64_t size) {
     opening_.is_done = false;
-    if (size == 0) { // only a write makes the file
-        const com_ptr<IDataOutput> output = output_;
-        output->Write(0, 0, "", plugin_support::STRING_EX(resource_->text()));
-    }
+    if (size == 0) write(0, ""); // only a write makes the file
     if (can_report()) post_with_reference(message_end_of_stream);
 }
 

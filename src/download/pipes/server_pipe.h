@@ -51,8 +51,8 @@ public:
     // Returns what remains of the assignment.
     const range_queue& ranges() const { return assignment_; }
     // Each returns what its last message_pipe_size was about.
-    std::uint64_t announced_size() const { return announced_size_; }
-    bool is_page() const { return is_page_; }
+    std::uint64_t announced_size() const { return announced_.size; }
+    bool is_page() const { return announced_.is_page; }
 
     // The owner's answers to message_pipe_size. Until one comes, the pipe passes on no data.
     void start_reading();
@@ -138,6 +138,7 @@ private:
     bool can_report() const { return state_ == pipe_state::open && !needs_reset_; }
     void report(HRESULT (IDataPipeEvents::*event)());
     void post_with_reference(std::uint32_t type);
+    void write(std::uint64_t position, std::string_view bytes);
     void assign(range_queue ranges);
     void cut_to_announced_size();
     void stop(pipe_state next);
@@ -165,8 +166,7 @@ private:
     range_queue assignment_;
     std::uint32_t expected_length_ = 0;
 
-    std::uint64_t announced_size_ = 0;
-    bool is_page_ = false;
+    file_description announced_; // by the last answer
     bool awaits_answer_ = false;
     bool is_paused_ = false;
     bool is_blocked_ = false;

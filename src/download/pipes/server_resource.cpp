@@ -186,8 +186,12 @@ void server_resource::log_failure(const pipe_failure& failure) {
 void server_resource::give_up(server_pipe& pipe) {
     if (!context_) return pipe.give_up();
     const auto pipes = context_->pipes.pipes_of(*this);
-    if (std::ranges::any_of(pipes,
-                            [&](const auto& other) { return other != &pipe && other->is_receiving(); })) {
+    const auto receiver = std::ranges::find_if(
+        pipes, [&](const auto& other) { return other != &pipe && other->is_receiving(); });
+    if (receiver != pipes.end()) {
+        // A refused size must not stay: the others would get no ranges beyond it, and the task would never
+        // end.
+        note_answer((*receiver)->announced_);
         pipe.give_up();
         tolerated_pipes_ = std::ranges::count(pipes, false, &server_pipe::is_given_up);
         return;

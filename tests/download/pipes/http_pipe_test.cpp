@@ -378,6 +378,22 @@ TEST_F(http_pipes, fail_alone_while_another_receives_and_together_otherwise) {
     });
 }
 
+TEST_F(http_pipes, forget_a_refused_size_while_another_receives) {
+    const scripted_http_server server([](const received_request& request) {
+        return request.number == 0 ? with_ranges(request) : status_answer(200, "", "a page");
+    });
+    fetch(server.url(), {{0, 10}});
+    const com_ptr<server_pipe> first = pipe_;
+    accepts_sizes_ = false;
+    open_pipe();
+    wait_for({"size=6"});
+    run([&] {
+        pipe_->refuse_size();
+        EXPECT_THAT(can_download(*first), ElementsAre(range(0, file.size())));
+        EXPECT_EQ(first->SupportsRanges(), S_OK);
+    });
+}
+
 const std::string calls[] = {"connecting", "connected",  "ask",   "request", "size=300000",
                              "write",      "first-data", "count", "data",    "done"};
 
@@ -423,10 +439,10 @@ TEST_F(http_pipes, can_be_reopened_or_reassigned_inside_every_call) {
                 open_pipe({{0, 200'000}});
             });
             wait_until([&] { return output_->written.contains(last); });
-            run([&] { on_word_ = nullptr; });
-            range_list written;
-            run([&] { written = output_->written.ranges(); });
-            expect_written(written);
+            run([&] {
+                on_word_ = nullptr;
+                expect_written(output_->written.ranges());
+            });
         }
 }
 
