@@ -7,6 +7,18 @@
 
 namespace plugin_support {
 
+char* asyn_io_operation::buffer() const {
+    char* data = nullptr;
+    operation_->GetOpBuffer(&data, nullptr);
+    return data;
+}
+
+asyn_io_operation::result asyn_io_operation::io_result() const {
+    result found;
+    operation_->GetIoResult(&found.error, &found.bytes);
+    return found;
+}
+
 HRESULT asyn_io_operation::post_complete() {
     return module_frame->PostCompletion(operation_.get());
 }

@@ -37,6 +37,16 @@ public:
     IAsynIoOperation* get() const { return operation_.get(); }
     io_type type = io_type::none;
 
+    // Returns the buffer, or null if there is none.
+    char* buffer() const;
+
+    struct result {
+        std::int32_t error = 0; // 0 on success
+        std::uint32_t bytes = 0;
+    };
+    // Returns the result of the request that has completed.
+    result io_result() const;
+
     // Queues the completion without any I/O, with the result stored earlier.
     HRESULT post_complete();
 

@@ -1,5 +1,6 @@
 #include "plugin_support/framework_client/timeout_handler.h"
 
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/com/module_frame.h"
 
 namespace plugin_support {
@@ -10,6 +11,12 @@ HRESULT timeout_handler::set_timer(std::uint32_t timer_id, std::uint32_t millise
         timer_sink_->handler = this;
     }
     return module_frame->SetTimer(timer_sink_.get(), timer_id, milliseconds, repeat);
+}
+
+HRESULT timeout_handler::restart_timer(std::uint32_t timer_id, std::uint32_t milliseconds, bool repeat) {
+    vorhelm_assert(milliseconds > 0 && milliseconds <= MAX_TIMER_MILLISECOND);
+    kill_timer(timer_id);
+    return set_timer(timer_id, milliseconds, repeat);
 }
 
 HRESULT timeout_handler::kill_timer(std::uint32_t timer_id) {

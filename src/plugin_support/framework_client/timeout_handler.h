@@ -5,6 +5,8 @@
 
 namespace plugin_support {
 
+inline constexpr std::uint32_t MAX_TIMER_MILLISECOND = 86'399'990; // just under a day
+
 // The base class of objects with timers, whose ids are per object. Frame thread only.
 class timeout_handler {
 public:
@@ -13,6 +15,8 @@ public:
 
     // Starts a timer. Fails if one with this id is already set.
     HRESULT set_timer(std::uint32_t timer_id, std::uint32_t milliseconds, bool repeat);
+    // Starts a timer in place of any with this id. The period must be from 1 to MAX_TIMER_MILLISECOND.
+    HRESULT restart_timer(std::uint32_t timer_id, std::uint32_t milliseconds, bool repeat);
     HRESULT kill_timer(std::uint32_t timer_id);
     HRESULT kill_timers();
 
