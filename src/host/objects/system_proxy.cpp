@@ -1,11 +1,9 @@
 #include "host/objects/system_proxy.h"
 
 #include "platform/net/network.h"
-#include "plugin_support/text/decimal.h"
 #include "plugin_support/text/text_tools.h"
 
 #include <algorithm>
-#include <optional>
 #include <vector>
 
 namespace pindrel {
@@ -13,24 +11,6 @@ namespace {
 
 using plugin_support::proxy_info;
 using enum plugin_support::proxy_types;
-
-// Parses "host:80" or "http://host:80". Without a scheme the proxy has the given type.
-std::optional<proxy_info> parse_proxy(std::string_view text, std::int32_t type) {
-    if (const std::size_t end = text.find("://"); end != text.npos) {
-        const std::string_view scheme = text.substr(0, end);
-        if (scheme != "http" && scheme != "ftp") return std::nullopt;
-        type = scheme == "http" ? HTTP_PROXY : FTP_PROXY;
-        text.remove_prefix(end + 3);
-    }
-    const std::size_t colon = text.find(':');
-    if (colon == text.npos) return std::nullopt;
-    proxy_info proxy;
-    proxy.proxy_type = type;
-    proxy.host = text.substr(0, colon);
-    proxy.port =
-        static_cast<std::uint16_t>(plugin_support::string_to_long(std::string(text.substr(colon + 1))));
-    return proxy;
-}
 
 struct proxy_kind {
     std::string_view mark;
@@ -55,13 +35,14 @@ system_proxy system_proxy::parse(std::string_view list) {
         const auto kind = std::ranges::find_if(
             kinds, [&](const proxy_kind& each) { return item.find(each.mark) != item.npos; });
         if (kind == std::end(kinds)) {
-            auto proxy = parse_proxy(item, HTTP_PROXY);
+            auto proxy = proxy_info::parse_address(item, HTTP_PROXY);
             if (!proxy) continue;
             proxy->proxy_type = HTTP_PROXY;
             proxies.http = proxies.ftp = proxies.https = *proxy;
             break;
         }
-        const auto proxy = parse_proxy(item.substr(item.find(kind->mark) + kind->mark.size()), kind->type);
+        const auto proxy =
+            proxy_info::parse_address(item.substr(item.find(kind->mark) + kind->mark.size()), kind->type);
         if (proxy && kind->proxy) proxies.*kind->proxy = *proxy;
     }
     if (proxies.socks.proxy_type != NO_PROXY) proxies.socks.proxy_type = SOCKS5_PROXY; // whatever its scheme

@@ -1,9 +1,26 @@
 #include "plugin_support/url/proxy_info.h"
 
 #include "interfaces/proxy_record.h"
+#include "plugin_support/text/decimal.h"
 #include "plugin_support/text/fixed_text_copy.h"
 
 namespace plugin_support {
+
+std::optional<proxy_info> proxy_info::parse_address(std::string_view text, std::int32_t type) {
+    if (const std::size_t end = text.find("://"); end != text.npos) {
+        const std::string_view scheme = text.substr(0, end);
+        if (scheme != "http" && scheme != "ftp") return std::nullopt;
+        type = scheme == "http" ? HTTP_PROXY : FTP_PROXY;
+        text.remove_prefix(end + 3);
+    }
+    const std::size_t colon = text.find(':');
+    if (colon == text.npos) return std::nullopt;
+    proxy_info proxy;
+    proxy.proxy_type = type;
+    proxy.host = text.substr(0, colon);
+    proxy.port = static_cast<std::uint16_t>(string_to_long(std::string(text.substr(colon + 1))));
+    return proxy;
+}
 
 std::optional<proxy_info> proxy_info::from_record(const proxy_record& record) {
     proxy_info proxy{.proxy_type = record.type, .port = static_cast<std::uint16_t>(record.port)};

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 struct proxy_record;
 
@@ -17,6 +18,15 @@ struct proxy_info {
     std::uint16_t port = 0;
     std::string user;
     std::string password;
+
+    bool operator==(const proxy_info&) const = default;
+
+    // Returns true if there is no proxy, or one with a host and a port.
+    bool is_valid() const { return proxy_type == NO_PROXY || (!host.empty() && port != 0); }
+
+    // Parses "host:80", "http://host:80" or "ftp://host:21"; without a scheme the proxy has the given type.
+    // Returns nothing for any other text.
+    static std::optional<proxy_info> parse_address(std::string_view text, std::int32_t type);
 
     // Returns nothing if the record claims a text longer than its field.
     static std::optional<proxy_info> from_record(const proxy_record& record);
