@@ -33,6 +33,7 @@ public:
     void decode(const void* buffer, std::size_t length) override; // according to the received flags
 
     std::string name() const override; // of its class
+    bool wrap_with_http() const override { return this_client.wrap_with_http; }
 
     // These return the command's own values, or the decoded ones.
     std::uint32_t sequence() const { return sequence_; }
