@@ -1,0 +1,37 @@
+#pragma once
+
+#include "plugin_support/transport/request_transport.h"
+#include "plugin_support/wire/cmd.h"
+
+namespace plugin_support {
+
+// What differs between the protocols that a cmd_tcp_handler carries.
+struct command_protocol {
+    std::size_t header_length = 0; // of a command; it ends with the big-endian 32-bit length of the rest
+    std::string_view cookie;       // of the HTTP request around a command; empty for none
+};
+
+// Sends a command to a server and decodes its response. The command is wrapped in an HTTP request if it asks
+// for that, and always through a proxy. on_response and on_failure are as free as request_transport says.
+class cmd_tcp_handler : public request_transport {
+protected:
+    explicit cmd_tcp_handler(const command_protocol& protocol) : protocol_(protocol) {}
+
+    // Sends a command that has a response, without keeping a reference to it. Does nothing while busy.
+    void send_command(const cmd& command);
+
+    // Returns the route for the next command.
+    virtual server_route choose_route() const = 0;
+    // Receives what the command's create_response made. It lives until this call returns.
+    virtual void on_response(const cmd& response) = 0;
+
+private:
+    std::string make_head() final;
+    void on_reply(std::string content) final;
+
+    const command_protocol protocol_;
+    std::optional<std::size_t> wrapped_length_; // of the command under way, if it is wrapped
+    std::unique_ptr<cmd> response_;
+};
+
+} // namespace plugin_support
