@@ -96,12 +96,8 @@ TEST_F(http_pipes, end_as_the_answer_demands) {
     const scripted_answer whole = part_answer(file, 0, file.size());
     const std::string chunks = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n";
     const std::string part = "Content-Range: bytes 0-299999/300000\r\n";
-    const struct {
-        const char* name;
-        scripted_answer answer;
-        std::string story;
-        std::size_t written;
-    } cases[] = {
+    // A name, the answer, the story after the request, and how many bytes are written.
+    const std::tuple<const char*, scripted_answer, std::string, std::size_t> cases[] = {
         {"no ranges", status_answer(200, "", file), "size=300000 first-data done", file.size()},
         {"chunks", chunked_answer(file, 999), "size=0 first-data end-of-stream", file.size()},
         {"no length", lengthless_answer(file), "size=0 first-data end-of-stream", file.size()},
