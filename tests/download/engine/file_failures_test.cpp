@@ -1,0 +1,118 @@
+// Runs that their files end, and the runs after them.
+#include "download/engine/engine_fixture.h"
+#include "download/tasks/records/error_info.h"
+#include "support/small_volume.h"
+
+namespace ferrant {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+
+class a_run : public download_fixture {};
+
+TEST_F(a_run, fails_on_a_full_disk_and_the_next_succeeds_when_there_is_room) {
+    const small_volume volume("tmpfs", 3'000'000);
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    std::ofstream(volume.native() / "filler") << content;
+    const com_ptr<IP2spTask6> task = client.open({server.url("sample"), volume.path("")});
+    EXPECT_EQ(client.run(task), EXIT_FAILED);
+    EXPECT_EQ(result_code_of(*task), error_disk_full);
+    EXPECT_THAT(names_on_disk(volume.native()), ElementsAre("filler"));
+
+    fs::remove(volume.native() / "filler");
+    ASSERT_EQ(task->Restart(), S_OK);
+    EXPECT_EQ(client.wait_for_end(task.get(), 2), EXIT_COMPLETED);
+    EXPECT_TRUE(content_on_disk(volume.native() / "file") == content);
+}
+
+TEST_F(a_run, fails_when_a_file_without_a_length_fills_the_disk) {
+    const small_volume volume("tmpfs", 1'000'000);
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    const scripted_http_server chunks([&](const received_request&) { return chunked_answer(content, 5000); });
+    const com_ptr<IP2spTask6> task = client.open({chunks.url(), volume.path("")});
+    EXPECT_EQ(client.run(task), EXIT_FAILED);
+    EXPECT_EQ(result_code_of(*task), error_cannot_write);
+    EXPECT_FALSE(fs::exists(volume.native() / "file"));
+}
+
+TEST_F(a_run, that_could_not_create_its_file_leaves_nothing_to_one_restarted_inside_its_end) {
+    folder.write("below"); // a file, where a folder is needed
+    const com_ptr<IP2spTask6> task = client.open({server.url("sample"), folder.path("below\\")});
+    client.on_ended = [&](IP2spTask&, std::int32_t) {
+        if (!fs::is_regular_file(folder.native() / "below")) return;
+        EXPECT_EQ(result_code_of(*task), error_cannot_write);
+        fs::remove(folder.native() / "below");
+        fs::create_directory(folder.native() / "below");
+        task->Restart();
+    };
+    task->Start();
+    client.wait_for_end(task.get(), 2);
+    EXPECT_THAT(client.ends(task.get()), ElementsAre(EXIT_FAILED, EXIT_COMPLETED));
+    EXPECT_TRUE(has_arrived("below/file"));
+}
+
+TEST_F(a_run, fails_at_once_on_files_that_cannot_be_continued) {
+    const fs::path progress = folder.native() / "file.vq.cfg", data = folder.native() / "file.vq";
+    const com_ptr<IP2spTask6> task = start_slow_task(order());
+    task->Stop();
+    const std::string sound = content_on_disk(progress);
+    const std::uint64_t received = info_of(*task).received_bytes;
+
+    const std::pair<std::function<void()>, task_error> damages[] = {
+        {[&] { fs::remove(progress); }, error_progress_file_missing},
+        {[&] { folder.write("file.vq.cfg", sound.substr(0, sound.size() / 2)); }, error_cannot_continue},
+        {[&] { folder.write("file.vq.cfg", std::string(sound).replace(1, 1, "\x7f")); },
+         error_progress_file_too_new},
+    };
+    std::size_t runs = 1;
+    for (const auto& [damage, error] : damages) {
+        damage();
+        ASSERT_EQ(task->Restart(), S_OK);
+        EXPECT_EQ(client.wait_for_end(task.get(), ++runs), EXIT_FAILED);
+        EXPECT_EQ(result_code_of(*task), error);
+        EXPECT_EQ(info_of(*task).received_bytes, received);
+        EXPECT_TRUE(fs::exists(data));
+    }
+
+    folder.write("file.vq.cfg", sound);
+    task->SetSpeedLimit(ITask::download_limit, nullptr);
+    task->Restart();
+    ASSERT_EQ(client.wait_for_end(task.get(), ++runs), EXIT_COMPLETED);
+    expect_whole_file(*task, folder, content);
+}
+
+TEST_F(a_run, over_a_whole_file_completes_with_its_ids_and_without_the_server) {
+    const std::string small = sample_file(300);
+    const scripted_http_server origin([&](const received_request& r) { return range_answer(small, r); });
+    const com_ptr<IP2spTask6> first = client.open({origin.url(), folder.path("")});
+    on_event(*first, "file size", [task = first.get()] { task->Stop(); }); // inside the only write
+    ASSERT_EQ(client.run(first), EXIT_STOPPED);
+
+    const com_ptr<IP2spTask6> second = client.open({origin.url(), folder.path("")});
+    ASSERT_EQ(client.run(second), EXIT_COMPLETED);
+    expect_whole_file(*second, folder, small);
+    EXPECT_EQ(origin.connection_count(), 1u);
+}
+
+TEST_F(a_run, starts_over_for_another_size_only_if_the_bytes_came_from_another_url) {
+    const com_ptr<IP2spTask6> first = start_slow_task(order());
+    first->Stop();
+    const std::string changed(1'500'000, 'c');
+    server.files().write("sample", changed);
+    server.files().write("moved", changed);
+
+    const com_ptr<IP2spTask6> same_url = client.open(order());
+    EXPECT_EQ(client.run(same_url), EXIT_FAILED);
+    EXPECT_EQ(result_code_of(*same_url) / 100, failure_other_size);
+
+    int resets = 0;
+    const com_ptr<IP2spTask6> other_url = client.open({server.url("moved"), folder.path("")});
+    on_event(*other_url, "content reset", [&] { ++resets; });
+    ASSERT_EQ(client.run(other_url), EXIT_COMPLETED);
+    EXPECT_EQ(resets, 1);
+    expect_whole_file(*other_url, folder, changed);
+}
+
+} // namespace
+} // namespace ferrant

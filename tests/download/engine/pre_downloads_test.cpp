@@ -1,0 +1,90 @@
+// Downloads that begin before they have a folder.
+#include "download/engine/engine_fixture.h"
+
+namespace ferrant {
+namespace {
+
+using plugin_support::STRING_EX;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class a_pre_download : public download_fixture {
+protected:
+    void create(const std::string& url) {
+        com_ptr<IP2spTask> created;
+        client.service().CreatePreTask(STRING_EX(url), {}, created.out());
+        task = client.adopt(created.get());
+        task->SetStartParams({}, STRING_EX(folder.path("")), STRING_EX("file"), 5);
+    }
+    void wait_for_bytes(std::uint64_t count) {
+        wait_until([&] { return info_of(*task).downloaded_bytes >= count; });
+    }
+
+    com_ptr<IP2spTask6> task;
+};
+
+TEST_F(a_pre_download, that_has_all_its_bytes_completes_when_it_gets_its_folder) {
+    for (const std::size_t size : {0, 1, 200'000}) {
+        const std::string file = content.substr(0, size);
+        server.files().write("part", file);
+        create(server.url("part"));
+        task->Resume();
+        wait_until([&] { return info_of(*task).is_data_started; });
+        wait_for_bytes(size);
+        EXPECT_THAT(names_on_disk(folder.native()), IsEmpty());
+        ASSERT_EQ(client.run(task), EXIT_COMPLETED);
+        expect_whole_file(*task, folder, file);
+        EXPECT_EQ(info_of(*task).received_bytes, size);
+        std::filesystem::remove(folder.native() / "file");
+    }
+}
+
+TEST_F(a_pre_download, knows_its_cid_before_it_has_a_file) {
+    create(server.url("sample"));
+    task->Resume();
+    wait_until([&] { return !cid_of(*task).empty(); });
+    EXPECT_EQ(cid_of(*task), right_ids(content).first);
+    EXPECT_THAT(names_on_disk(folder.native()), IsEmpty());
+}
+
+TEST_F(a_pre_download, fetches_again_what_a_stop_has_taken_from_the_cache) {
+    create(server.url("sample"));
+    task->Resume();
+    wait_for_bytes(1);
+    task->Stop();
+    task->Start();
+    client.wait_for_end(task.get(), 2);
+    EXPECT_THAT(client.ends(task.get()), ElementsAre(EXIT_STOPPED, EXIT_COMPLETED));
+    expect_whole_file(*task, folder, content);
+}
+
+TEST_F(a_pre_download, may_be_started_without_having_begun_or_after_it_has_failed) {
+    create(server.url("sample"));
+    EXPECT_EQ(client.run(task), EXIT_COMPLETED);
+    std::filesystem::remove(folder.native() / "file");
+
+    create(server.url("late"));
+    task->Resume();
+    EXPECT_EQ(client.wait_for_end(task.get()), EXIT_FAILED);
+    server.files().write("late", content);
+    task->Start();
+    ASSERT_EQ(client.wait_for_end(task.get(), 2), EXIT_COMPLETED);
+    expect_whole_file(*task, folder, content);
+}
+
+// The first connection is still in the middle of the old file when a second one announces the new size.
+TEST_F(a_pre_download, keeps_no_byte_of_a_file_that_changes_its_size) {
+    const std::string old_file(24'000'000, 'o'), new_file = sample_file(23'000'000);
+    const scripted_http_server origin([&](const received_request& r) {
+        return r.number == 0 ? range_answer(old_file, r).with_body_of(old_file.size() - 1)
+                             : range_answer(new_file, r);
+    });
+    create(origin.url());
+    task->Resume();
+    wait_until([&] { return info_of(*task).file_size == new_file.size(); });
+    ASSERT_EQ(client.run(task), EXIT_COMPLETED);
+    expect_whole_file(*task, folder, new_file);
+}
+
+} // namespace
+} // namespace ferrant
