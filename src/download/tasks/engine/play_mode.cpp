@@ -1,17 +1,14 @@
 #include "download/tasks/engine/play_mode.h"
 
+#include "interfaces/rix_control.h"
 #include "plugin_support/host_access/setting.h"
 
 namespace ferrant {
 namespace {
 
-constexpr guid IID_IRixControl = "{0303273D-501F-4255-A873-E9263BCC5B8C}"_guid;
-
 void announce_switch(bool plays, const dispatcher_bridge& dispatcher, engine_owner& owner) {
     if (!plays) return owner.on_play_ended(play_end_reason::mode_changed);
-    com_ptr<IUnknown> control;
-    if (succeeded(dispatcher->QueryInterface(IID_IRixControl, control.out_void())))
-        owner.on_play_started(*control);
+    if (const auto control = com_ptr(dispatcher.get()).as<IRixControl>()) owner.on_play_started(*control);
 }
 
 } // namespace
