@@ -176,11 +176,11 @@ bool server_resource::note_progress(std::uint64_t end) {
 }
 
 void server_resource::log_failure(const pipe_failure& failure) {
-    std::string line = "cannot download " + url_for_log(current_url_) + ": " + failure.reason;
-    if (failure.code != pipe_failure::no_code) line += " (" + std::to_string(failure.code) + ")";
-    if (line == logged_failure_) return;
-    platform::write_debug_text(line);
-    logged_failure_ = std::move(line);
+    std::string reason = failure.reason;
+    if (failure.code != pipe_failure::no_code) reason += " (" + std::to_string(failure.code) + ")";
+    if (reason == last_failure_) return;
+    platform::write_debug_text("cannot download " + url_for_log(current_url_) + ": " + reason);
+    last_failure_ = std::move(reason);
 }
 
 void server_resource::give_up(server_pipe& pipe) {

@@ -101,6 +101,8 @@ public:
     bool is_active() const { return state_ != p2sp_resource::FAILED; }
     // Returns the failure class that a task takes over from it. No failure has one of its own.
     std::int32_t failure_value() const { return 0; }
+    // Returns why one of its pipes last failed, for the log, or an empty text.
+    const std::string& last_failure() const { return last_failure_; }
 
     // What the server has answered.
     std::uint64_t size() const { return size_; } // 0 until it is known
@@ -162,7 +164,7 @@ private:
     std::uint64_t furthest_position_ = 0; // that a body without ranges has reached
     std::uint32_t error_blocks_ = 0;
     std::vector<speed_sample> speed_samples_;
-    std::string logged_failure_;
+    std::string last_failure_;
 };
 
 } // namespace ferrant

@@ -185,8 +185,8 @@ void p2s_task_event_handler::on_timeout(std::uint32_t) {
 }
 
 void p2s_task_event_handler::fail() {
-    const std::string& refusal = run_->supervisor().refusal();
-    note_failure(refusal.empty() ? "no source is left" : refusal);
+    const std::string& reason = run_->origin().last_failure();
+    note_failure(reason.empty() ? "no source is left" : reason);
     ctrl_state_ = STATE_FAILING;
     wind_down();
 }
@@ -217,7 +217,7 @@ void p2s_task_event_handler::on_file_result(file_operation operation, task_error
     if (error != no_task_error) {
         if (operation == file_operation::write_file) report_state(info_.channel, state::write_failed);
         info_.error.error_code = error;
-        note_failure("its files cannot be written");
+        note_failure("its files cannot be used");
         return exit(EXIT_FAILED);
     }
     vorhelm_assert(operation == file_operation::create_file);

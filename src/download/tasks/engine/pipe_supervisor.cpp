@@ -38,8 +38,6 @@ void pipe_supervisor::accept_pipe(server_pipe& pipe) {
 }
 
 void pipe_supervisor::pipe_mismatch(server_pipe& pipe, std::uint64_t size) {
-    refusal_ = "a server has given the size " + std::to_string(size) + " in place of " +
-               std::to_string(file_.get_file_size());
     if (info_.error.failure_class == no_failure_class) {
         const bool is_doubtful = size == 0 || size < parameters_.small_size_limit || is_cid_search_;
         info_.error.failure_class = is_doubtful ? failure_doubtful_size : failure_other_size;

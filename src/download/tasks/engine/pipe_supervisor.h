@@ -40,9 +40,6 @@ public:
     // Gives a failed origin another chance, with the size that it has reported.
     void revive_origin(server_resource& origin);
 
-    // Returns why a size was last refused, or an empty text.
-    const std::string& refusal() const { return refusal_; }
-
 private:
     void accept_pipe(server_pipe& pipe);
     void pipe_mismatch(server_pipe& pipe, std::uint64_t size);
@@ -59,7 +56,6 @@ private:
 
     com_ptr<server_pipe> held_pipe_; // paused until the hub has answered; it may have been removed since
     bool is_cid_search_ = false;
-    std::string refusal_;
 };
 
 } // namespace ferrant
