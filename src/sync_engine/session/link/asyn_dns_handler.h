@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/asyn_dns.h"
+#include "plugin_support/framework_client/asyn_dns.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
 
 #include <functional>
@@ -20,7 +20,7 @@ public:
 
     // Starts a look-up, in place of a pending one. A failure may be reported inside the call.
     void start();
-    void cancel();
+    void cancel() { delete_all_operations(); }
 
 private:
     void on_io_complete(plugin_support::asyn_io_operation* operation) override;
@@ -28,7 +28,7 @@ private:
 
     const std::string host_;
     const receiver on_result_;
-    com_ptr<IAsynDns> dns_;
+    plugin_support::asyn_dns dns_;
     bool is_failing_ = false; // so that only the first of a series of failures is logged
 };
 

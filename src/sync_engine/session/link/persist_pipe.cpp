@@ -6,6 +6,7 @@
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/host_access/stat_data.h"
 #include "plugin_support/machine/address_text.h"
+#include "sync_engine/session/config/endpoints.h"
 
 #include <algorithm>
 
@@ -29,7 +30,7 @@ constexpr std::uint32_t local_port_count = 11;
 constexpr std::uint32_t bind_attempts = 10;
 
 std::vector<std::uint16_t> configured_ports() {
-    const auto port = static_cast<std::uint16_t>(module_setting.get_int("halvesta", "ping_udp_port", 8700));
+    const std::uint16_t port = ping_server_address().port;
     return {port, static_cast<std::uint16_t>(port + 1)};
 }
 
@@ -42,8 +43,7 @@ std::unique_ptr<server_datagram> take_datagram(std::intptr_t object) {
 persist_pipe::persist_pipe(std::function<void()> on_update)
     : on_update_(std::move(on_update)),
       scramble_type_(module_setting.get_int("halvesta", "udp_ob_version", 1)),
-      dns_handler_(module_setting.get_string("halvesta", "halvesta_ping_server", "ping.norvek.example"),
-                   [this](auto address) { on_resolved(address); }),
+      dns_handler_(ping_server_address().host, [this](auto address) { on_resolved(address); }),
       server_ports_(configured_ports()) {
     open_portal();
 }
@@ -132,14 +132,14 @@ void persist_pipe::on_timeout(std::uint32_t timer_id) {
 
 void persist_pipe::on_resolved(std::optional<std::uint32_t> address) {
     if (!address) {
-        set_timer(timer_resolve, resolve_delay, false);
+        restart_timer(timer_resolve, resolve_delay, false);
         return;
     }
     server_address_ = address;
     last_activity_ = platform::tick();
     send_keep_alive();
-    set_timer(timer_silence, silence_check_period, true);
-    set_timer(timer_keep_alive, keep_alive_period, true);
+    restart_timer(timer_silence, silence_check_period, true);
+    restart_timer(timer_keep_alive, keep_alive_period, true);
 }
 
 void persist_pipe::on_answer(const keep_alive_answer& answer, std::uint32_t sender) {
