@@ -30,6 +30,19 @@ void post(const resource_context* context, std::uint32_t type, void* object) {
         free_pipe_message(type, word);
 }
 
+// Returns true if the limit, or one above it, is nearly used up. A limit serves whoever asks first, so some
+// of its pipes may then get nothing for a long time.
+bool is_used_up(ISpeedLimit* limit) {
+    if (!limit) return false;
+    std::uint32_t allowed = ISpeedLimit::unlimited;
+    std::uint32_t speed = 0;
+    com_ptr<ISpeedLimit> parent;
+    limit->GetLimit(&allowed);
+    limit->GetSpeed(&speed);
+    limit->GetParent(parent.out());
+    return (allowed != ISpeedLimit::unlimited && speed >= allowed / 4 * 3) || is_used_up(parent.get());
+}
+
 } // namespace
 
 HRESULT server_pipe::GetCanDownloadRanges(IRangesSetter* setter) {
@@ -110,7 +123,7 @@ HRESULT server_pipe::GetTransport(std::int32_t* transport) {
 }
 
 std::int32_t server_pipe::MustStayOpen() {
-    return is_paused_ || is_blocked_ || !resource_->supports_ranges();
+    return is_paused_ || is_blocked_ || is_used_up(limit_.get()) || !resource_->supports_ranges();
 }
 
 HRESULT server_pipe::OnWritable() {

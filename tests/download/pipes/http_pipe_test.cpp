@@ -183,11 +183,12 @@ public:
     }
     HRESULT AddBytes(std::uint32_t bytes) override { return total += bytes, ++reads, S_OK; }
     HRESULT SetLimit(std::uint32_t) override { return E_NOTIMPL; }
-    HRESULT GetLimit(std::uint32_t*) override { return E_NOTIMPL; }
-    HRESULT GetSpeed(std::uint32_t*) override { return E_NOTIMPL; }
+    HRESULT GetLimit(std::uint32_t* limit) override { return *limit = 1'000'000, S_OK; }
+    HRESULT GetSpeed(std::uint32_t* out) override { return *out = speed, S_OK; }
     HRESULT SetParent(ISpeedLimit*) override { return E_NOTIMPL; }
     HRESULT GetParent(ISpeedLimit**) override { return E_NOTIMPL; }
 
+    std::uint32_t speed = 0; // that it reports
     std::size_t total = 0;
     std::size_t reads = 0;
 };
@@ -201,6 +202,19 @@ TEST_F(http_pipes, draw_every_plain_byte_on_the_speed_limit) {
     expect_written({{0, file.size()}});
     EXPECT_EQ(limit->total, answer.bytes.size());
     EXPECT_GE(limit->reads, file.size() / narrow_limit::grant);
+}
+
+TEST_F(http_pipes, may_be_silent_while_others_use_up_a_limit_that_they_share) {
+    const scripted_http_server server(with_ranges);
+    const auto shared = platform::make_object<narrow_limit>();
+    limit_->SetParent(shared.get());
+    fetch(server.url());
+    run([&] {
+        shared->speed = 100'000;
+        EXPECT_EQ(pipe_->MustStayOpen(), 0);
+        shared->speed = 900'000;
+        EXPECT_EQ(pipe_->MustStayOpen(), 1);
+    });
 }
 
 TEST_F(http_pipes, tell_a_dead_server_from_a_refused_certificate) {
