@@ -1,5 +1,6 @@
 #include "download/dispatcher/dispatch_config.h"
 
+#include "plugin_support/framework_client/timeout_handler.h"
 #include "plugin_support/host_access/setting.h"
 
 #include <algorithm>
@@ -18,15 +19,17 @@ std::int32_t seconds_as_ms(std::string_view key, std::int32_t fallback) {
     return std::clamp(number(key, fallback), INT32_MIN / 1000, INT32_MAX / 1000) * 1000;
 }
 
+// The period and the limits on pipes have bounds, beyond which a task would neither run nor end.
 dispatch_config read_settings() {
+    constexpr std::int32_t max_period_seconds = plugin_support::MAX_TIMER_MILLISECOND / 1000;
     return {
-        .dispatch_period = seconds_as_ms("dispatch_period", 2),
+        .dispatch_period = std::clamp(number("dispatch_period", 2), 1, max_period_seconds) * 1000,
         .small_file_size = number("small_file_size", 10 << 20),
         .default_task_link_rank = number("default_task_link_rank", 255),
 
         .origninal_default_thread_count = number("origninal_default_thread_count", 5),
-        .max_pipe_on_same_host = number("max_pipe_on_same_host", 10),
-        .max_pipe_count = number("max_pipe_count", 5000),
+        .max_pipe_on_same_host = std::max(number("max_pipe_on_same_host", 10), 1),
+        .max_pipe_count = std::max(number("max_pipe_count", 5000), 1),
         .max_res_count = number("max_res_count", 3000),
 
         .original_default_retry_count = number("original_default_retry_count", 35),

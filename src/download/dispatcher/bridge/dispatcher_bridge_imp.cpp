@@ -42,8 +42,7 @@ dispatcher_bridge_imp::dispatcher_bridge_imp(IErrorCorrect* error_correct,
       task_type_(task_type_of(task_info)),
       guard_([this] { current_dispatcher()->dispatch_pass(); }, [this] { connect_step(); }) {
     if (failed(set_timer(dispatch_timer, dispatch_config::instance().dispatch_period, true)))
-        platform::write_debug_text(
-            "dispatcher: no timer with this dispatch_period; failed pipes are not retried");
+        platform::write_debug_text("dispatcher: a task has no timer, so its failed pipes are not retried");
     running_bridges.insert(this);
     global_dispatcher::instance().add_task(this);
 }

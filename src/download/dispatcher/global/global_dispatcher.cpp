@@ -14,7 +14,6 @@ using plugin_support::scoped_lock;
 namespace {
 
 constexpr std::uint32_t cycle_timer = 0;
-constexpr std::int32_t max_cycle_interval = 86'399'999; // ms; the longest period of a timer
 constexpr std::uint32_t max_speed_limit = 0x4000'0000;
 
 std::unique_ptr<global_dispatcher> only_instance;
@@ -36,7 +35,8 @@ void global_dispatcher::destroy_instance() {
 }
 
 global_dispatcher::global_dispatcher()
-    : connect_dispatch_interval_(read_setting("connect_dispatch_interval", 2000, max_cycle_interval)),
+    : connect_dispatch_interval_(
+          read_setting("connect_dispatch_interval", 2000, plugin_support::MAX_TIMER_MILLISECOND)),
       max_open_count_each_task_(read_setting("max_open_count_each_task", 10, INT32_MAX)),
       download_speed_limit_(
           static_cast<std::uint32_t>(module_setting.get_int("env", "user_download_speed_limit", -1))) {

@@ -112,9 +112,9 @@ bool resource_wrapper::can_open_more() const {
     if (removed() || !is_below_own_limits()) return false;
     if (std::cmp_greater_equal(manager_->pipe_count(), config.max_pipe_count)) return false;
     if (!is_origin_) return host_manager::instance().remaining(host_) > 0;
-    // Other tasks must not keep a task from its origin.
-    return std::cmp_less(pipes_.size(), std::min(manager_->settings().get_origin_thread_count(),
-                                                 config.max_pipe_on_same_host));
+    // Neither other tasks nor a count of 0 may keep a task from its origin.
+    const std::int32_t wanted = manager_->settings().get_origin_thread_count();
+    return std::cmp_less(pipes_.size(), std::clamp(wanted, 1, config.max_pipe_on_same_host));
 }
 
 bool resource_wrapper::is_below_own_limits() const {

@@ -73,6 +73,14 @@ TEST_F(bridge, weighs_a_small_file_higher) {
     }
 }
 
+// Without its timer a task would neither retry a failed pipe nor end.
+TEST_F(bridge, has_a_period_that_a_timer_accepts_whatever_the_setting) {
+    for (const auto& [seconds, period] : {std::pair{"0", 1000}, {"-5", 1000}, {"2000000000", 86'399'000}}) {
+        use_settings({{"dispatch_config/dispatch_period", seconds}});
+        EXPECT_EQ(dispatch_config::instance().dispatch_period, period);
+    }
+}
+
 // Plays an engine that does anything from inside any call, and a network that is no better.
 class unruly_download {
 public:

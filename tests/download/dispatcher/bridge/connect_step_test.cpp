@@ -121,6 +121,18 @@ TEST_F(connect_step, many_failures_leave_room_for_one_pipe) {
     EXPECT_EQ(download.origin->pipes.size(), 1u);
 }
 
+TEST_F(connect_step, no_limit_keeps_a_task_from_its_first_pipe) {
+    for (const char* const key :
+         {"origninal_default_thread_count", "max_pipe_on_same_host", "max_pipe_count"})
+        for (const char* const limit : {"0", "-1"}) {
+            use_settings({{std::string("dispatch_config/") + key, limit}});
+            fake_download download(64 * MiB);
+            download.bridge->AddResource(download.origin.get());
+            download.serve(1);
+            EXPECT_EQ(download.origin->pipes.size(), 1u) << key << " = " << limit;
+        }
+}
+
 TEST_F(connect_step, pipes_without_work_go_after_five_steps_except_the_last) {
     fake_download download(64 * MiB);
     download.start();
