@@ -73,6 +73,15 @@ TEST_F(client, is_notified_of_timers_messages_and_operations) {
     EXPECT_THAT(events, ElementsAre("message 2", "message 1", "operation 4", "timer 7"));
 }
 
+TEST_F(client, restarts_a_running_timer_with_the_new_period) {
+    started.run([&] {
+        EXPECT_EQ(tested->restart_timer(5, plugin_support::MAX_TIMER_MILLISECOND, true), S_OK);
+        EXPECT_EQ(tested->restart_timer(5, 1, false), S_OK);
+    });
+    for (bool has_fired = false; !has_fired;) started.run([&] { has_fired = !events.empty(); });
+    started.run([&] { EXPECT_EQ(tested->kill_timer(5), E_UNEXPECTED); });
+}
+
 TEST_F(client, is_not_notified_after_its_destruction) {
     started.run([&] {
         tested->set_timer(1, 0, false);
