@@ -61,3 +61,11 @@ max_filedescriptors 1024
 shutdown_lifetime 0 seconds
 )");
 }
+
+// The certificate comes as a descriptor, like the configuration.
+stunnel_server::stunnel_server(const std::string& certificate, std::uint16_t target_port) {
+    permissions(certificate, std::filesystem::perms::others_read, std::filesystem::perm_options::add);
+    start("stunnel4 -fd 0 3<" + certificate,
+          "foreground = yes\nsyslog = no\npid =\n[tunnel]\ncert = /dev/fd/3\naccept = 127.0.0.1:" +
+              std::to_string(port()) + "\nconnect = 127.0.0.1:" + std::to_string(target_port) + '\n');
+}

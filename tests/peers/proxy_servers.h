@@ -50,3 +50,10 @@ public:
 
     explicit squid_server(forwards mode = forwards::nothing);
 };
+
+// Accepts TLS and passes the bytes on to a port of 127.0.0.1.
+class stunnel_server : public proxy_server {
+public:
+    // `certificate` is a file with certificate and key.
+    stunnel_server(const std::string& certificate, std::uint16_t target_port);
+};
