@@ -5,11 +5,15 @@
 
 #include <string_view>
 
-// A tracker agent that lists the extensions "avi" and "rar", and can do nothing else.
+// A tracker agent that lists the extensions "avi" and "rar", keeps its proxy, and can do nothing else.
 class listing_agent final : public platform::com_object<IBackAgent> {
+public:
+    proxy_record proxy{};
+
+private:
     HRESULT Advise(IBackAgentEvents*) override { return E_NOTIMPL; }
     HRESULT Unadvise(IBackAgentEvents*) override { return E_NOTIMPL; }
-    HRESULT SetProxy(const proxy_record*) override { return E_NOTIMPL; }
+    HRESULT SetProxy(const proxy_record* record) override { return proxy = *record, S_OK; }
     HRESULT GetVersion(std::uint32_t*) override { return E_NOTIMPL; }
     HRESULT GetCommandVersion(std::uint32_t*) override { return E_NOTIMPL; }
     HRESULT CreateCommandSender(std::int32_t, std::uint32_t, const char*, std::uint32_t,
