@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,8 +17,9 @@ inline std::vector<std::string> names_on_disk(const std::filesystem::path& folde
 
 // Returns a file's content, read directly from the disk.
 inline std::string content_on_disk(const std::filesystem::path& file) {
-    std::ifstream in(file, std::ios::binary);
-    return {std::istreambuf_iterator<char>(in), {}};
+    std::ostringstream content;
+    content << std::ifstream(file, std::ios::binary).rdbuf();
+    return std::move(content).str();
 }
 
 // A folder in the tests' home for one test; it is deleted with all its contents.

@@ -58,7 +58,7 @@ protected:
         return content_on_disk(folder.native() / name) == content;
     }
 
-    const std::string content = sample_file(2'000'000);
+    static inline const std::string content = sample_file(2'000'000);
     const nginx_server server;
     const scratch_folder folder;
     download_client client;

@@ -27,7 +27,7 @@ void expect_download(download_client& client, download_order order, const std::f
     EXPECT_EQ(path_of(*task), folder.path("file.bin"));
     EXPECT_THAT(names_on_disk(folder.native()), ElementsAre("file.bin"));
     EXPECT_TRUE(content_on_disk(folder.native() / "file.bin") == content_on_disk(original));
-    running_program python("python3 " CONTENT_IDS_SCRIPT " " + original.string());
+    running_program python("/usr/bin/python3 " CONTENT_IDS_SCRIPT " " + original.string());
     EXPECT_EQ(cid_of(*task), without_line_end(python.find_line("")));
     EXPECT_EQ(gcid_of(*task), without_line_end(python.find_line("")));
 }
@@ -79,10 +79,11 @@ protected:
     download_order order(const std::string& url, const plugin_support::proxy_info& proxy = {}) const {
         return {.url = url, .as_sync_engine = GetParam().as_sync_engine, .proxy = proxy};
     }
-    // Puts a file of this size on the server, and returns its place.
+    // Puts a file of this size, at most 8 MB, on the server, and returns its place.
     static std::filesystem::path put(const nginx_server& server, const std::string& name,
                                      std::uint64_t size) {
-        server.files().write(name, sample_file(size));
+        static const std::string bytes = sample_file(8'000'000);
+        server.files().write(name, std::string_view(bytes).substr(0, size));
         return server.files().native() / name;
     }
     void expect_sizes(const nginx_server& server, std::initializer_list<std::uint64_t> sizes) {
@@ -135,7 +136,10 @@ TEST_P(from_nginx, a_missing_file_fails) {
     expect_failure(client, order(server.url("missing")));
 }
 
-TEST_P(from_nginx, proxies_serve_the_right_login) {
+// A task's settings make no difference to a proxy, and squid is slow to start.
+class from_nginx_by_proxy : public from_nginx {};
+
+TEST_P(from_nginx_by_proxy, proxies_serve_the_right_login) {
     const nginx_server server(options());
     const std::filesystem::path original = put(server, "file.bin", 3'000'000);
     const squid_server squid(squid_server::forwards::to_loopback);
@@ -153,6 +157,10 @@ INSTANTIATE_TEST_SUITE_P(all, from_nginx,
                                          variant{"https_as_sync_engine", true, true},
                                          variant{"http_by_default", false, false},
                                          variant{"https_by_default", true, false}),
+                         testing::PrintToStringParamName());
+
+INSTANTIATE_TEST_SUITE_P(all, from_nginx_by_proxy,
+                         testing::Values(variant{"http", false, true}, variant{"https", true, true}),
                          testing::PrintToStringParamName());
 
 // The clock is fast because a refused login may be retried.
