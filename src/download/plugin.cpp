@@ -17,6 +17,12 @@ using plugin_support::query_service;
 
 constexpr guid CLSID_DownloadLibPlugin = "{F2D97D87-6BDB-4471-B1DA-732982928EDD}"_guid;
 
+// The senders of hub commands use the agent, so they go first.
+void release_back_agent() {
+    release_backend_agents();
+    plugin_support::module_back_agent = nullptr;
+}
+
 class CDownloadLibPlugin final : public plugin_support::plugin_object {
 public:
     HRESULT Load(IDownloadLib* host) override {
@@ -24,8 +30,7 @@ public:
         plugin_support::create_stat_data(query_service<IStatDat>().get());
         plugin_support::create_setting(query_service<ISetting>().get());
         plugin_support::create_file_io_system(query_service<IFileIoSystem>().get());
-        query_service<IDownloadDispatcher>(); // so that its plug-in loads before this one, and unloads after
-                                              // it
+        query_service<IDownloadDispatcher>(); // so that its plug-in loads first, and unloads last
         plugin_support::module_peer_info = query_service<peer_info_service>();
         plugin_support::module_back_agent = query_service<IBackAgent>();
         const HRESULT registered = platform::catch_bad_alloc([&] {
@@ -46,8 +51,7 @@ public:
 private:
     void end() {
         if (const auto service = std::move(service_)) service->shut_down();
-        release_backend_agents();
-        plugin_support::module_back_agent = nullptr;
+        release_back_agent();
         plugin_support::module_peer_info = nullptr;
         plugin_support::destroy_file_io_system();
         plugin_support::destroy_stat_data();

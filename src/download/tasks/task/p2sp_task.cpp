@@ -3,8 +3,8 @@
 #include "download/hub_protocol/url_info.h"
 #include "download/pipes/server_res_store.h"
 #include "download/tasks/data_file/data_file_manager.h"
+#include "download/tasks/task/connect_info_factory.h"
 #include "download/tasks/task/task_interfaces.h"
-#include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/files/temp_filename.h"
 #include "plugin_support/host_access/zu_data.h"
@@ -22,12 +22,6 @@ url_record parsed(const std::string& text) {
     url_record url;
     parse_url(text, url);
     return url;
-}
-
-com_ptr<IConnectInfo> create_connect_info() {
-    com_ptr<IConnectInfo> log;
-    plugin_support::module_host->CreateObject(CLSID_ConnectInfo, IConnectInfo::iid, log.out_void());
-    return log;
 }
 
 // Stores the object with a reference for the caller. Returns E_FAIL if there is none.
@@ -57,7 +51,7 @@ CP2spTask::CP2spTask(std::shared_ptr<frame_gate> gate, const task_request& reque
     parameters_.is_continued_task = request.kind == task_kind::continued;
     parameters_.is_name_given = request.kind == task_kind::fresh && !request.name.empty();
 
-    info_.channel = task_event_channel(create_connect_info().get());
+    info_.channel = connect_info_factory::create();
     info_.url_text.set(parameters_.url_text.get());
     file_information& file = *info_.file_info_ptr();
     file.set_folder(request.folder);
