@@ -3,6 +3,7 @@
 #include "download/tasks/task/forwarding_task.h"
 #include "interfaces/media_module.h"
 #include "interfaces/p2sp_task_events.h"
+#include "interfaces/rix_controller.h"
 #include "platform/com/com_object.h"
 
 namespace ferrant {
@@ -156,6 +157,30 @@ TEST_F(with_a_media_module, the_files_decide_who_continues_a_task) {
     folder.write("file.vq/part");
     open(redirector.url("film"));
     EXPECT_THAT(module->requests, ElementsAre("continued " + order().url));
+}
+
+struct fake_controller final : platform::com_object<IRixController> {
+    HRESULT Reserved3() override { return E_NOTIMPL; }
+    HRESULT OnPlayStarted(IP2spTask* task, IUnknown*) override {
+        return notices.emplace_back(task, -1), S_OK;
+    }
+    HRESULT OnPlayEnded(IP2spTask* task, std::int32_t reason) override {
+        return notices.emplace_back(task, reason), S_OK;
+    }
+
+    std::vector<std::pair<IP2spTask*, std::int32_t>> notices; // with -1 for a start
+};
+
+class with_a_controller : public download_fixture {};
+
+TEST_F(with_a_controller, play_mode_is_announced_for_the_task_that_the_client_holds) {
+    const auto controller = platform::make_object<fake_controller>();
+    client.host()->RegisterObject(SID_RixController, controller.get());
+    const com_ptr<IP2spTask6> task = start_slow_task(order());
+    task->SetDispatchMode(1);
+    task->Stop();
+    EXPECT_THAT(controller->notices,
+                ElementsAre(testing::Pair(task.get(), -1), testing::Pair(task.get(), 3)));
 }
 
 } // namespace

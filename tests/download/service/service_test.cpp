@@ -61,6 +61,10 @@ TEST_F(download_service, continues_a_task_only_if_both_of_its_files_are_there) {
     std::filesystem::remove(folder.native() / "file.vq");
     EXPECT_EQ(check("file"), S_FALSE);
     EXPECT_EQ(continue_task(), E_FAIL);
+    folder.write("file.vq.part1");
+    EXPECT_EQ(check("file"), S_FALSE);
+    folder.write("file.vq.part2"); // a stream in parts
+    EXPECT_EQ(check("file"), S_OK);
     folder.write("file.vq.cfg", "damaged");
     EXPECT_EQ(check("file"), E_FAIL);
     EXPECT_EQ(service.CheckTaskFiles({0, nullptr}), E_INVALIDARG);
