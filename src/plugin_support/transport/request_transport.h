@@ -31,7 +31,7 @@ struct request_failure {
 
 // The base class of clients that send one request at a time over TCP and read its reply. Frame thread only.
 //
-// A request ends with exactly one of on_reply and on_failure, unless it is aborted. By then the transport is
+// A request ends with exactly one of on_reply and on_failure, unless it is reset. By then the transport is
 // idle and its timers are killed, and it does not touch itself afterwards: the callback may start the next
 // request or destroy the object. A failure may be reported before `start_request` returns.
 //
@@ -53,7 +53,7 @@ protected:
 
     // Starts a request on an idle transport: make_head() followed by the body.
     void start_request(const server_route& route, std::string body, reply_reader reply);
-    // Ends the request, if there is one, with on_failure.
+    // Drops any request and the connection, and calls on_failure.
     void fail(request_failure failure);
     // Closes the connection of an idle transport.
     void close_connection();
