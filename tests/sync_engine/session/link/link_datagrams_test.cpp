@@ -1,5 +1,6 @@
 #include "sync_engine/session/link/link_datagrams.h"
 
+#include "sync_engine/base/numbers.h"
 #include "sync_engine/session/link/udp_scrambler.h"
 
 #include <gtest/gtest.h>
@@ -22,6 +23,14 @@ TEST(udp_scrambler, restores_the_payload_with_either_length_of_header) {
         EXPECT_EQ(header_lengths, (std::set<std::size_t>{9, 10}));
     }
     for (const int type : {0, 4, -1}) EXPECT_EQ(udp_scramble(type, payload), payload);
+}
+
+// The service reads these too. A round trip alone would pass with any constants.
+TEST(udp_scrambler, agrees_with_the_service) {
+    for (const char* datagram : {"20bb0070a30983b52404b4e9c3f780bb51a00d70754c09c690470f014569d994f6",
+                                 "400700eb5438a2802d70a996e186593f5ed4d4cdbf8d792e58b2535da369cb76",
+                                 "60f700f5f59306604d31e85bc460c05e7b76bb3fe585cd31b5e84d13901046715b"})
+        EXPECT_EQ(udp_unscramble(hex_decode(datagram)), "longer than its own key") << datagram;
 }
 
 TEST(udp_scrambler, recognises_only_a_whole_and_valid_header) {

@@ -3,11 +3,14 @@
 #include "framework/loaded_frame.h"
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/host_access/setting.h"
+#include "plugin_support/host_access/stat_data.h"
 #include "support/fast_clock.h"
+#include "support/stored_numbers.h"
 #include "sync_engine/session/link/scripted_ping_server.h"
 
 #include <gmock/gmock.h>
 #include <semaphore>
+#include <thread>
 
 namespace halvesta {
 namespace {
@@ -28,11 +31,14 @@ protected:
             {"peer_download/P2P_DEFAULT_DATA_PACKET_LENGTH", "0"}, // counts as not set
         });
         plugin_support::create_setting(settings.get());
+        stored_port() = taken_.place().port;
+        plugin_support::create_stat_data(stored_.get());
         frame_.run([&] { link_.emplace([&] { updates_.release(); }); });
     }
     ~keep_alive_link() override {
         frame_.run([&] { link_.reset(); });
         frame_.stop();
+        plugin_support::destroy_stat_data();
         plugin_support::destroy_setting();
         plugin_support::module_frame = nullptr;
     }
@@ -43,8 +49,12 @@ protected:
         return server_.receive(keep_alive).from;
     }
 
+    std::int64_t& stored_port() { return stored_->values["halvesta/udp_bind_port"]; }
+
     const fast_clock clock_;
     server server_;
+    server taken_; // holds the port that the link tries first for itself
+    const com_ptr<stored_numbers> stored_ = platform::make_object<stored_numbers>();
     std::counting_semaphore<> updates_{0};
     framework::loaded_frame frame_;
     std::optional<persist_pipe> link_;
@@ -86,23 +96,48 @@ TEST_F(keep_alive_link, drops_garbage_and_a_stranger_s_redirection_but_obeys_the
     EXPECT_FALSE(updates_.try_acquire());
 }
 
+TEST_F(keep_alive_link, returns_to_the_configured_port_when_a_redirection_names_none) {
+    const platform::endpoint link = log_in();
+    server other_port, successor("127.0.0.3", server_.place().port);
+    server_.send(link, server::redirection(other_port.place()));
+    other_port.receive(keep_alive);
+    other_port.send(link, server::redirection(successor.place().address, {}));
+    successor.receive(keep_alive);
+}
+
+TEST_F(keep_alive_link, binds_a_port_after_the_stored_one_and_stores_it_once_the_server_answers) {
+    const platform::endpoint link = log_in();
+    EXPECT_THAT(link.port - taken_.place().port, testing::AllOf(testing::Ge(1), testing::Le(9)));
+    frame_.run([&] { EXPECT_EQ(stored_port(), taken_.place().port); });
+    server_.send(link, server::answer());
+    server_.send(link, server::notice(1));
+    updates_.acquire();
+    frame_.run([&] { EXPECT_EQ(stored_port(), link.port); });
+}
+
 class keep_alive_link_with_fast_clock : public keep_alive_link {
 protected:
     keep_alive_link_with_fast_clock() : keep_alive_link(200) {}
+
+    // Replies to each request until `is_done`: the link may have given up a socket before its reply is sent.
+    static void reply_until(server& from, const std::string& reply, const std::function<bool()>& is_done) {
+        for (; !is_done(); std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+            if (const server::request request = from.poll(); request.code != 0)
+                from.send(request.from, reply);
+    }
 };
 
 TEST_F(keep_alive_link_with_fast_clock, tries_other_ports_and_a_new_socket_until_the_server_is_heard) {
     server first, second;
-    platform::endpoint link = log_in();
-    server_.send(link, server::redirection(first.place(), {second.place().port}));
+    frame_.run([&] { link_->on_login("session", 7); });
+    reply_until(server_,
+                server::redirection(first.place().address, {first.place().port, second.place().port}),
+                [&] { return first.poll().code == keep_alive; });
 
-    const platform::endpoint old_socket = first.receive(keep_alive).from;
-    second.receive(keep_alive);
-    do link = first.receive(keep_alive).from;
-    while (link == old_socket);
-
-    first.send(link, server::notice(1));
-    updates_.acquire();
+    const platform::endpoint old_socket = second.receive(keep_alive).from;
+    while (first.receive(keep_alive).from == old_socket) {
+    }
+    reply_until(first, server::notice(1), [&] { return updates_.try_acquire(); });
 }
 
 TEST(udp_socket_portal, takes_any_port_when_its_own_are_taken) {

@@ -18,8 +18,8 @@ public:
         platform::endpoint from;
     };
 
-    explicit scripted_ping_server(const char* address = "127.0.0.1") {
-        EXPECT_TRUE(platform::bind(socket_.get(), {inet_addr(address), 0}));
+    explicit scripted_ping_server(const char* address = "127.0.0.1", std::uint16_t port = 0) {
+        EXPECT_TRUE(platform::bind(socket_.get(), {inet_addr(address), port}));
         platform::bind_event(socket_.get(), readable_.get(), platform::socket_readable);
     }
 
@@ -53,12 +53,13 @@ public:
         return text;
     }
     static std::string notice(std::uint32_t version) { return packet(112, number(version)); }
-    static std::string redirection(platform::endpoint to, std::vector<std::uint16_t> more_ports = {}) {
-        std::string body =
-            '\1' + number(ntohl(to.address)) + number(1 + more_ports.size()) + number(to.port, 2);
-        for (const std::uint16_t port : more_ports) body += number(port, 2);
+    static std::string answer() { return packet(110, number(0, 1)); }
+    static std::string redirection(std::uint32_t address, const std::vector<std::uint16_t>& ports) {
+        std::string body = '\1' + number(ntohl(address)) + number(ports.size());
+        for (const std::uint16_t port : ports) body += number(port, 2);
         return packet(110, body);
     }
+    static std::string redirection(platform::endpoint to) { return redirection(to.address, {to.port}); }
 
 private:
     static std::string packet(char code, const std::string& body) {
