@@ -100,12 +100,12 @@ bool SQLStatement::ColumnWString(int column, std::u16string& out) const {
 
 SQLStatement* SQLStatementCache::Get(std::string_view file, std::int32_t line,
                                      std::optional<std::string_view> query) {
-    std::pair place(line, std::string(file));
+    const std::tuple place(line, file);
     if (const auto found = statements_.find(place); found != statements_.end()) return found->second.get();
     if (!query) return nullptr;
     auto statement = std::make_unique<SQLStatement>();
     if (statement->Prepare(database_, *query) != SQLITE_OK) return nullptr;
-    return statements_.emplace(std::move(place), std::move(statement)).first->second.get();
+    return statements_.emplace(place, std::move(statement)).first->second.get();
 }
 
 bool sql_table_exists(sqlite3* database, std::string_view schema, std::string_view table) {

@@ -8,6 +8,7 @@
 #include <sqlite3.h>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -85,7 +86,7 @@ public:
 
 private:
     sqlite3* database_;
-    std::map<std::pair<std::int32_t, std::string>, std::unique_ptr<SQLStatement>> statements_;
+    std::map<std::tuple<std::int32_t, std::string>, std::unique_ptr<SQLStatement>, std::less<>> statements_;
 };
 
 // Borrows a statement from the cache and resets it on destruction, which also releases its hold on the
