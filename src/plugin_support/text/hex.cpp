@@ -2,8 +2,20 @@
 
 #include "platform/text/text.h"
 
+#include <array>
+
 namespace plugin_support {
 namespace {
+
+// The value of each character, or -1. Comparisons would mispredict on the random digits of hashes.
+constexpr auto digit_values = [] {
+    std::array<std::int8_t, 256> values;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        const auto c = static_cast<char>(i);
+        values[i] = is_hex_digit(c) ? static_cast<std::int8_t>(hex_digit_value(c)) : -1;
+    }
+    return values;
+}();
 
 std::uint8_t pair_value(const char* digits) {
     return static_cast<std::uint8_t>(hex_digit_value(digits[0]) << 4 | hex_digit_value(digits[1]));
@@ -92,8 +104,10 @@ bool hex_to_bytes(void* out, std::size_t out_size, std::string_view digits) {
     if (out_size < digits.size() / 2) return false;
     auto* to = static_cast<std::uint8_t*>(out);
     for (std::size_t i = 0; i + 1 < digits.size(); i += 2) {
-        if (!is_hex_digit(digits[i]) || !is_hex_digit(digits[i + 1])) return false;
-        *to++ = pair_value(&digits[i]);
+        const int high = digit_values[static_cast<std::uint8_t>(digits[i])];
+        const int low = digit_values[static_cast<std::uint8_t>(digits[i + 1])];
+        if (high < 0 || low < 0) return false;
+        *to++ = static_cast<std::uint8_t>(high << 4 | low);
     }
     return true;
 }
