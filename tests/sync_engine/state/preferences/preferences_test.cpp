@@ -69,6 +69,8 @@ TEST(product_key, gives_the_default_channel_only_while_it_is_missing) {
     EXPECT_EQ(read_channel(), "");
     EXPECT_EQ(read_product_reg_value("Version"), "1.2");
     EXPECT_EQ(read_product_reg_value(""), "");
+    EXPECT_TRUE(first.write_text("Version", std::string(65, '1')));
+    EXPECT_EQ(read_product_reg_value("Version"), "");
     EXPECT_TRUE(registry_key(machine, "SOFTWARE").delete_tree());
 }
 
