@@ -2,6 +2,8 @@
 
 #include "framework/devices/asyn_io_device.h"
 
+#include <algorithm>
+
 namespace framework {
 
 HRESULT CAsynSpeedLimitSocket::start(IAsynIoOperation* operation, direction dir) {
@@ -14,9 +16,12 @@ HRESULT CAsynSpeedLimitSocket::start(IAsynIoOperation* operation, direction dir)
 
     const std::uint32_t offset = started->window_offset();
     const std::uint32_t length = started->window_length();
+    const std::uint32_t left_over = dir == reading ? std::min(unused_grant_, length) : 0;
     std::uint32_t granted = 0;
     std::uint32_t wait = 0;
-    limits_[dir]->Request(length, &granted, &wait);
+    if (left_over < length) limits_[dir]->Request(length - left_over, &granted, &wait);
+    unused_grant_ -= left_over;
+    granted += left_over;
     if (granted == 0) {
         const HRESULT set = frame_->SetTimer(this, dir, wait, false);
         if (succeeded(set)) waiting_[dir] = started;
@@ -46,6 +51,8 @@ void CAsynSpeedLimitSocket::OnLayerComplete(CAsynIoOperation& operation, const l
     std::uint32_t bytes;
     operation.GetIoResult(&error, &bytes);
     if (error == 0) limits_[record.context[0]]->AddBytes(bytes);
+    if (error == 0 && record.context[0] == reading)
+        unused_grant_ += static_cast<std::uint32_t>(record.context[2]) - bytes;
     operation.SetOpBufferRange(record.context[1], record.context[2]);
     operation.deliver();
 }

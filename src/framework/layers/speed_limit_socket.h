@@ -35,6 +35,7 @@ private:
     const com_ptr<IAsynFrame> frame_;
     const com_ptr<ISpeedLimit> limits_[2]; // by direction, which is also the timer id
     com_ptr<CAsynIoOperation> waiting_[2]; // requests that wait for a grant
+    std::uint32_t unused_grant_ = 0; // what short reads were charged for in vain; the next read uses it first
 };
 
 } // namespace framework

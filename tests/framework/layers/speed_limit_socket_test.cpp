@@ -14,6 +14,7 @@ struct scripted_limit final : platform::com_object<ISpeedLimit> {
         *granted = wanted;
         if (!grants.empty()) *granted = grants.front(), grants.pop_front();
         *wait = pause;
+        charged += *granted;
         return S_OK;
     }
     HRESULT AddBytes(std::uint32_t bytes) override { return moved += bytes, S_OK; }
@@ -26,6 +27,7 @@ struct scripted_limit final : platform::com_object<ISpeedLimit> {
 
     std::deque<std::uint32_t> grants;
     std::uint32_t pause = 0;
+    std::uint32_t charged = 0;
     std::uint32_t moved = 0;
 };
 
@@ -70,6 +72,16 @@ TEST_F(speed_limit_socket, transfers_what_is_granted_and_waits_for_more) {
     EXPECT_EQ(length, 10u);
     EXPECT_EQ(write->moved, 4u);
     EXPECT_EQ(peer.receive(4), "0123");
+}
+
+// Otherwise a stream of short reads, as TLS gives them, would stay far below its limit.
+TEST_F(speed_limit_socket, keeps_what_a_short_read_has_left_of_its_grant) {
+    for (const std::uint32_t window : {100, 100, 100, 10}) {
+        peer.send("x");
+        request some(started, window);
+        EXPECT_EQ(some.run([&](auto* it) { return socket->Read(it); }), (outcome{0, 1}));
+    }
+    EXPECT_EQ(read->charged, 102u);
 }
 
 TEST_F(speed_limit_socket, drops_what_waits_when_it_is_closed) {
