@@ -11,19 +11,13 @@
 
 namespace ferrant {
 
-// Where a connection leads, and how.
+// Where a connection leads, and how. A proxy of any type but SOCKS5 and HTTP counts as none.
 struct server_route {
     std::string host;
     std::uint16_t port = 0;
     bool is_tls = false;
     plugin_support::proxy_info proxy;
 
-    // Returns false if the proxy is of a kind that carries no such connection.
-    bool is_possible() const {
-        using namespace plugin_support;
-        return proxy.proxy_type == NO_PROXY || proxy.proxy_type == SOCKS5_PROXY ||
-               proxy.proxy_type == HTTP_PROXY;
-    }
     // Returns true if the connection ends at an HTTP proxy, to which requests name the whole URL.
     bool ends_at_proxy() const { return proxy.proxy_type == plugin_support::HTTP_PROXY && !is_tls; }
 };

@@ -233,9 +233,17 @@ TEST_F(http_pipes, send_nothing_for_a_request_that_cannot_be_made) {
     run([&] { resource_->options.cookie = "a=1\r\nX: y"; });
     open_pipe();
     EXPECT_EQ(wait_for_end(), "given-up");
-    settings_.set(plugin_support::protocol_http, {plugin_support::FTP_PROXY, "127.0.0.1", server.port()});
-    EXPECT_EQ(fetch(server.url()), "given-up");
     EXPECT_EQ(server.connection_count(), 0u);
+}
+
+// The sync engine hands on whatever proxy the system names, and itself goes past one of this kind.
+TEST_F(http_pipes, take_an_ftp_proxy_for_none) {
+    const scripted_http_server server(with_ranges);
+    const framework::reserved_port dead;
+    settings_.set(plugin_support::protocol_http,
+                  {plugin_support::FTP_PROXY, "127.0.0.1", dead.port(), "me", "secret"});
+    ASSERT_THAT(fetch(server.url()), EndsWith("done"));
+    EXPECT_EQ(server.requests().at(0).field("Proxy-Authorization"), "");
 }
 
 TEST_F(http_pipes, ask_for_each_range_on_one_connection) {

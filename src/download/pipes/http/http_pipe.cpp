@@ -32,9 +32,7 @@ bool http_pipe::connect() {
                        .port = static_cast<std::uint16_t>(url_.port),
                        .is_tls = url_.protocol() == plugin_support::protocol_https,
                        .proxy = proxy()};
-    if (!route.is_possible()) {
-        fail(pipe_failure::final("this kind of proxy does not carry HTTP"));
-    } else if (make_request(route, {})) { // what cannot be asked for needs no connection
+    if (make_request(route, {})) { // what cannot be asked for needs no connection
         connection_.emplace(std::move(route), speed_limit(), static_cast<listener&>(*this));
         has_rested_ = false;
         phase_ = phase::connecting;

@@ -46,8 +46,8 @@ private:
     phase phase_ = phase::unconnected;
     plugin_support::url_record url_; // that the connection was made for
     std::optional<server_connection> connection_;
-    bool has_rested_ =
-        false; // since the last answer began: the server may have closed the connection meanwhile
+    // The connection has been unused since its last answer began, so the server may have closed it.
+    bool has_rested_ = false;
 
     std::optional<http_answer_reader> answer_;
     std::uint64_t requested_position_ = 0;
