@@ -18,6 +18,7 @@ TEST(http_answers, mean_what_status_and_range_say) {
         {{206, 5, "bytes 10-14/6000000000"}, "6000000000 [10,5]"},
         {{206, {}, "Bytes 10-10/11"}, "11 [10,1]"},
         {{200, 20, "bytes 10-14/99"}, "20 [0,20]"},
+        {{200, 20, "bytes 0-19/20"}, "20 [0,20]"},
         {{416, 3, "bytes */7"}, "7 nothing"},
         {{.status = 308, .location = "/b"}, "http://host/b"},
 
@@ -35,6 +36,8 @@ TEST(http_answers, mean_what_status_and_range_say) {
         {{206, 5, "bytes 10-9/20"}, "final"},
         {{206, 5, "bytes */20"}, "final"},
         {{206, 5, "lines 10-14/20"}, "final"},
+        {{200, 5, "bytes 10-14/15"}, "final"},
+        {{200, {}, "bytes 0-14/99"}, "final"},
         {{416}, "final"},
         {{302}, "final"},
         {{.status = 304, .location = "/b"}, "final"},
@@ -100,7 +103,8 @@ TEST(http_answer_reader, reads_an_answer_that_comes_byte_by_byte) {
             unread.erase(0, consumed);
         }
         EXPECT_TRUE(reader.keeps_connection());
-        EXPECT_EQ(reader.head(), (http_head{.status = 200, .content_type = "a/b"}));
+        EXPECT_EQ(reader.head(),
+                  (http_head{.status = 200, .content_type = "a/b", .transfer_encoding = "chunked"}));
         EXPECT_EQ(body, content);
     }
 }

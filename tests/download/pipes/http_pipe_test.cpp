@@ -110,6 +110,10 @@ TEST_F(http_pipes, end_as_the_answer_demands) {
         {"more than the range", status_answer(206, part, file + "more"), "size=300000 first-data done",
          file.size()},
         {"more than the length", {whole.bytes + "more"}, "size=300000 first-data done", file.size()},
+        {"a stored archive", part_answer(file, 0, file.size(), "Content-Encoding: gzip\r\n"),
+         "size=300000 first-data done", file.size()},
+        {"an encoding that is none", status_answer(200, "Content-Encoding: binary\r\n", file),
+         "size=300000 first-data done", file.size()},
         {"empty", status_answer(200), "size=0 empty end-of-stream", 0},
         {"empty in chunks", chunked_answer("", 1), "size=0 empty end-of-stream", 0},
         {"empty without a length", lengthless_answer(""), "size=0 empty end-of-stream", 0},
@@ -137,6 +141,14 @@ TEST_F(http_pipes, end_as_the_answer_demands) {
         {"busy", status_answer(503, "", "page"), "failed", 0},
 
         {"not found", status_answer(404, "", "page"), "given-up", 0},
+        {"packed on the way", status_answer(200, "Content-Encoding: x, GZIP\r\n", "packed"), "given-up", 0},
+        {"packed in chunks",
+         {"HTTP/1.1 206 Partial\r\nTransfer-Encoding: gzip\r\nTransfer-Encoding: chunked\r\n" + part +
+          "\r\n1\r\nx\r\n0\r\n\r\n"},
+         "given-up",
+         0},
+        {"a part as the whole", status_answer(200, "Content-Range: bytes 0-3/300000\r\n", "part"), "given-up",
+         0},
         {"another range", part_answer(file, 1, file.size()), "given-up", 0},
     };
     for (const std::string& certificate : {std::string(), authority_.issue()})

@@ -24,12 +24,25 @@ constexpr std::uint64_t max_file_size = std::numeric_limits<std::int64_t>::max()
 
 http_answer make_file_answer(const http_head& head, std::uint64_t size, std::optional<range> body) {
     if (size > max_file_size) return pipe_failure::passing("the answer names an impossible size");
+    if (body && names_compression(head.transfer_encoding))
+        return pipe_failure::final("the answer is compressed");
     return file_answer{{.size = size,
                         .has_ranges = head.status != ok,
                         .is_page = is_page_type(head.content_type),
                         .name = parse_disposition_name(head.content_disposition),
                         .last_modified = head.last_modified},
                        body};
+}
+
+http_answer interpret_whole(const http_head& head) {
+    // Only here: a server that compresses on the way serves no ranges, so a 206 brings the file as it is
+    // stored.
+    if (names_compression(head.content_encoding)) return pipe_failure::final("the answer is compressed");
+    const auto [part, size] = parse_content_range(head.content_range);
+    if (part && part->length() != size && head.content_length.value_or(part->length()) == part->length())
+        return pipe_failure::final("the answer gives a part as the whole file");
+    return make_file_answer(head, head.content_length.value_or(0),
+                            range(0, head.content_length.value_or(range::open)));
 }
 
 http_answer interpret_partial(const http_head& head, std::uint64_t position) {
@@ -45,9 +58,7 @@ http_answer interpret_partial(const http_head& head, std::uint64_t position) {
 http_answer interpret_answer(const http_head& head, const plugin_support::url_record& url,
                              std::uint64_t position) {
     switch (head.status) {
-    case ok:
-        return make_file_answer(head, head.content_length.value_or(0),
-                                range(0, head.content_length.value_or(range::open)));
+    case ok: return interpret_whole(head);
     case partial_content: return interpret_partial(head, position);
     case range_not_satisfiable:
         if (const auto size = parse_content_range(head.content_range).size)

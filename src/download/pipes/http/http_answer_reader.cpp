@@ -43,6 +43,8 @@ private:
         case http::field::content_disposition: return &head.content_disposition;
         case http::field::last_modified: return &head.last_modified;
         case http::field::location: return &head.location;
+        case http::field::content_encoding: return &head.content_encoding;
+        case http::field::transfer_encoding: return &head.transfer_encoding;
         default: return nullptr;
         }
     }
@@ -52,7 +54,12 @@ private:
     }
     void on_field_impl(http::field name, text, text value, error_code&) override {
         std::string* const place = has_head ? nullptr : place_of(name); // trailers do not count
-        if (place) place->assign(value.data(), value.size());
+        if (!place) return;
+        const bool is_list = name == http::field::content_encoding || name == http::field::transfer_encoding;
+        if (is_list && !place->empty())
+            place->append(",").append(value.data(), value.size());
+        else
+            place->assign(value.data(), value.size());
     }
     void on_header_impl(error_code&) override { has_head = true; }
     std::size_t on_body_impl(text body, error_code&) override {

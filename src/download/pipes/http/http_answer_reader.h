@@ -17,6 +17,8 @@ struct http_head {
     std::string content_disposition;
     std::string last_modified;
     std::string location;
+    std::string content_encoding;  // the list of all such fields
+    std::string transfer_encoding; // likewise
 
     bool operator==(const http_head&) const = default;
 };

@@ -104,6 +104,15 @@ bool is_page_type(std::string_view value) {
     return type.empty() || equals_no_case(type, "text/html");
 }
 
+bool names_compression(std::string_view value) {
+    while (!value.empty()) {
+        const std::string_view coding = trim(take_until(value, ','));
+        for (const char* const name : {"gzip", "x-gzip", "deflate", "compress", "x-compress", "br", "zstd"})
+            if (equals_no_case(coding, name)) return true;
+    }
+    return false;
+}
+
 std::string parse_disposition_name(std::string_view value) {
     std::string plain;
     std::string extended;

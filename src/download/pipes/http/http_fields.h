@@ -20,6 +20,9 @@ content_range parse_content_range(std::string_view value);
 // Returns true if a "Content-Type" is empty or HTML.
 bool is_page_type(std::string_view value);
 
+// Returns true if a "Content-Encoding" or "Transfer-Encoding" lists a compression.
+bool names_compression(std::string_view value);
+
 // Returns the file name of a "Content-Disposition" in UTF-8, or an empty text. It is not safe as a path.
 std::string parse_disposition_name(std::string_view value);
 
