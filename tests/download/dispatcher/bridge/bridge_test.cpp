@@ -73,6 +73,16 @@ TEST_F(bridge, weighs_a_small_file_higher) {
     }
 }
 
+TEST_F(bridge, reports_the_speed_of_its_task) {
+    fake_download download(MiB);
+    download.start();
+    download.pipe(0).deliver(500'000);
+    download.pass_period();
+    std::int32_t speed = 0;
+    EXPECT_EQ(download.bridge->GetDownloadSpeed(&speed), S_OK);
+    EXPECT_THAT(speed, testing::AllOf(testing::Gt(0), testing::Le(260'000)));
+}
+
 // Without its timer a task would neither retry a failed pipe nor end.
 TEST_F(bridge, has_a_period_that_a_timer_accepts_whatever_the_setting) {
     for (const auto& [seconds, period] : {std::pair{"0", 1000}, {"-5", 1000}, {"2000000000", 86'399'000}}) {

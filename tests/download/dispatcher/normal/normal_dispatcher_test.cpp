@@ -23,6 +23,88 @@ TEST_F(normal_dispatcher, reopens_a_silent_pipe_unless_it_must_stay_open) {
     EXPECT_EQ(pipe.assigned, range::between(1, MiB));
 }
 
+TEST_F(normal_dispatcher, takes_neither_a_late_first_byte_nor_slow_data_nor_a_rest_for_silence) {
+    use_settings({{"dispatch_config/max_recv_data_internal_http", "50"}});
+    fake_download download(MiB);
+    download.bridge->AddResource(download.origin.get());
+    fake_pipe& pipe = download.pipe(0);
+    const auto opens_after = [&](std::uint64_t seconds) {
+        skip_time(seconds * 1000);
+        download.bridge->run_pass();
+        return pipe.opens;
+    };
+    pipe.connect();
+    EXPECT_EQ(opens_after(80), 1);
+    for (int chunk = 0; chunk < 3; ++chunk) {
+        pipe.deliver(1);
+        EXPECT_EQ(opens_after(30), 1);
+    }
+    pipe.deliver();
+    download.task->missing = range(0, 100); // a write has failed
+    EXPECT_EQ(opens_after(80), 1);
+    EXPECT_EQ(opens_after(30), 1);
+    EXPECT_EQ(opens_after(30), 2);
+}
+
+TEST_F(normal_dispatcher, counts_silence_as_a_failure) {
+    fake_download download(MiB);
+    download.bridge->SetOriginRetry(1, 0);
+    download.start();
+    skip_time(60'000);
+    download.bridge->run_pass();
+    EXPECT_TRUE(download.origin->abandoned);
+}
+
+TEST_F(normal_dispatcher, lets_a_pipe_read_on_only_into_the_range_of_one_that_was_measured_as_slower) {
+    use_settings({{"dispatch_config/speed_calc_sample_count", "50"}});
+    const struct {
+        std::uint64_t first_bytes, second_bytes; // that the two pipes receive while they are measured
+        bool reads_on;
+    } cases[] = {{500'000, 1000, true}, {1000, 500'000, false}};
+    for (const auto& [first_bytes, second_bytes, reads_on] : cases) {
+        fake_download download(2 * MiB);
+        download.start();
+        download.serve(1);
+        fake_pipe& first = download.pipe(0);
+        skip_time(60'000);
+        first.deliver(first_bytes);
+        download.pipe(1).deliver(second_bytes);
+        download.bridge->AddResource(download.origin.get()); // its step measures them
+
+        // The first pipe reaches the end of its half, in a body that goes on.
+        const std::uint64_t middle = first.assigned.span().end();
+        download.task->missing.subtract(std::exchange(first.assigned, {}));
+        first.position = middle;
+        download.bridge->DispatchRanges(0, nullptr);
+        EXPECT_EQ(first.assigned.span().pos() == middle, reads_on);
+        EXPECT_EQ(first.assigned.ranges().size(), 1u);
+    }
+}
+
+TEST_F(normal_dispatcher, gives_the_last_bytes_to_a_second_pipe_only_if_dispatching_is_enabled) {
+    for (const bool enabled : {true, false}) {
+        fake_download download(2 * MiB);
+        download.bridge->SetDispatchMode(0, enabled);
+        download.start();
+        download.task->missing = range(1, 100);
+        download.pipe(1).connect();
+        EXPECT_EQ(download.pipe(1).assigned.contains(range(1, 100)), enabled);
+    }
+}
+
+TEST_F(normal_dispatcher, finds_new_work_for_a_pipe_whose_ranges_the_task_names) {
+    fake_download download(MiB);
+    download.start();
+    const range small(10, 100), large(1000, 5000);
+    download.task->missing = plugin_support::range_list{small, large};
+    download.pipe(0).assigned = small;
+    download.pipe(0).position = IDataPipe::no_position;
+    download.bridge->run_pass();
+    EXPECT_EQ(download.pipe(0).assigned, small);
+    download.bridge->DispatchRanges(1, &small);
+    EXPECT_EQ(download.pipe(0).assigned, large);
+}
+
 TEST_F(normal_dispatcher, gives_the_ranges_of_a_silent_pipe_to_another_in_the_same_pass) {
     fake_download download(2 * MiB);
     download.start();
