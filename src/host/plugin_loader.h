@@ -1,9 +1,9 @@
 #pragma once
 
-#include "host/frame_calls.h"
 #include "host/plugin_library.h"
 #include "host/plugin_table.h"
 #include "plugin_support/com/lock.h"
+#include "plugin_support/framework_client/frame_calls.h"
 
 #include <list>
 #include <optional>
@@ -53,7 +53,7 @@ private:
     std::optional<std::string> take_due(std::uint32_t elapsed);
 
     IDownloadLib& host_;
-    const com_ptr<frame_calls> calls_ = platform::make_object<frame_calls>();
+    const com_ptr<plugin_support::frame_calls> calls_ = platform::make_object<plugin_support::frame_calls>();
 
     // Plug-ins unloaded on request; frame thread only. Their libraries stay mapped until they are loaded
     // again or all plug-ins have unloaded: another thread, or a plug-in that requested its own unload, may

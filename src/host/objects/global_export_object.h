@@ -1,8 +1,8 @@
 #pragma once
 
-#include "host/frame_calls.h"
 #include "host/user_limits.h"
 #include "interfaces/global_export_object.h"
+#include "plugin_support/framework_client/frame_calls.h"
 
 namespace pindrel {
 
@@ -23,7 +23,7 @@ private:
     HRESULT set(const user_limit& which, std::uint32_t limit);
 
     const com_ptr<IDownloadLib> host_;
-    const com_ptr<frame_calls> calls_ = platform::make_object<frame_calls>();
+    const com_ptr<plugin_support::frame_calls> calls_ = platform::make_object<plugin_support::frame_calls>();
 };
 
 } // namespace pindrel

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "host/frame_calls.h"
 #include "host/stores/setting.h"
 #include "host/stores/value_service.h"
 #include "interfaces/setting_events.h"
 #include "plugin_support/com/events_raiser.h"
 #include "plugin_support/com/singleton.h"
+#include "plugin_support/framework_client/frame_calls.h"
 
 namespace pindrel {
 
@@ -33,7 +33,8 @@ private:
 
     const plugin_support::singleton_use<setting> store_;
     plugin_settings values_{*store_};
-    const com_ptr<frame_calls> changes_ = platform::make_object<frame_calls>();
+    const com_ptr<plugin_support::frame_calls> changes_ =
+        platform::make_object<plugin_support::frame_calls>();
 };
 
 } // namespace pindrel

@@ -7,7 +7,7 @@
 #include <functional>
 #include <future>
 
-namespace pindrel {
+namespace plugin_support {
 
 // Runs functions on the frame thread. Without a frame, calls are refused; when the frame is removed, queued
 // calls are dropped, so no caller waits forever. Thread-safe.
@@ -34,4 +34,4 @@ private:
     com_ptr<IAsynFrame> frame_;
 };
 
-} // namespace pindrel
+} // namespace plugin_support

@@ -1,6 +1,6 @@
-#include "host/frame_calls.h"
+#include "plugin_support/framework_client/frame_calls.h"
 
-namespace pindrel {
+namespace plugin_support {
 namespace {
 
 using task = std::packaged_task<HRESULT()>;
@@ -62,4 +62,4 @@ HRESULT frame_calls::OnMessageCanceled(std::uint32_t, std::intptr_t action, std:
     return S_OK;
 }
 
-} // namespace pindrel
+} // namespace plugin_support
