@@ -9,6 +9,7 @@
 #include <fstream>
 #include <pwd.h>
 #include <string>
+#include <sys/random.h>
 #include <unistd.h>
 #include <vector>
 
@@ -86,6 +87,14 @@ std::optional<std::string> host_name() {
     std::array<char, HOST_NAME_MAX + 1> buffer{};
     if (gethostname(buffer.data(), buffer.size() - 1) != 0) return std::nullopt;
     return buffer.data();
+}
+
+std::optional<guid> create_guid() {
+    guid id;
+    if (getrandom(&id, sizeof id, 0) != sizeof id) return std::nullopt;
+    id.data3 = (id.data3 & 0x0FFF) | 0x4000;   // version 4
+    id.data4[0] = (id.data4[0] & 0x3F) | 0x80; // the standard variant
+    return id;
 }
 
 } // namespace platform

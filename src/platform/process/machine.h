@@ -1,6 +1,8 @@
 // Facts about the machine and its user.
 #pragma once
 
+#include "interfaces/guid.h"
+
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -32,5 +34,8 @@ std::uint16_t language_id();
 
 std::optional<std::string> user_name();
 std::optional<std::string> host_name();
+
+// Returns a new random GUID, or nullopt if the system has no source of random numbers.
+std::optional<guid> create_guid();
 
 } // namespace platform
