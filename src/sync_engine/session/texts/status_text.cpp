@@ -1,0 +1,74 @@
+#include "sync_engine/session/texts/status_text.h"
+
+#include "sync_engine/base/numbers.h"
+#include "sync_engine/session/texts/display_texts.h"
+
+#include <optional>
+
+namespace halvesta {
+namespace {
+
+struct headline {
+    text_id text;
+    status_icon icon;
+};
+
+// Returns nothing for an engine that is busy syncing.
+std::optional<headline> headline_of(const sync_progress& now) {
+    if (!now.online) return headline{text_id::connecting, status_icon::working};
+    if (!now.logged_in) return headline{text_id::logged_out, status_icon::working};
+    if (!now.started) return headline{text_id::starting, status_icon::working};
+    if (now.paused) return headline{text_id::paused, status_icon::paused};
+    if (!now.scan_done) return headline{text_id::scanning, status_icon::working};
+    if (now.blocked) return headline{text_id::blocked, status_icon::warning};
+    if (now.idle) return headline{text_id::up_to_date, status_icon::synced};
+    return std::nullopt;
+}
+
+std::u16string counted(const locale_module& locale, text_id before, std::uint64_t count, text_id after) {
+    return locale.load_string(before) + uint64_to_wstring(count) + locale.load_string(after);
+}
+
+std::u16string transfer_line(const locale_module& locale, text_id direction,
+                             const transfer_figures& figures) {
+    std::u16string line = counted(locale, direction, figures.files, text_id::transferred_files);
+    if (figures.speed > 0) line += locale.load_string(text_id::at_speed) + format_speed_text(figures.speed);
+    return line;
+}
+
+std::u16string busy_lines(const sync_progress& now, const locale_module& locale) {
+    std::u16string lines;
+    const auto add = [&](const std::u16string& line) {
+        if (!lines.empty()) lines += locale.load_string(text_id::status_line_end);
+        lines += line;
+    };
+    if (now.updating) add(locale.load_string(text_id::updating));
+    if (now.hashing > 0) add(counted(locale, text_id::hashing, now.hashing, text_id::queued_files));
+    if (now.preparing > 0) add(counted(locale, text_id::preparing, now.preparing, text_id::queued_files));
+    if (now.downloads.files > 0) add(transfer_line(locale, text_id::downloading, now.downloads));
+    if (now.uploads.files > 0) add(transfer_line(locale, text_id::uploading, now.uploads));
+    if (now.waiting > 0) add(uint64_to_wstring(now.waiting) + locale.load_string(text_id::waiting_files));
+    return lines;
+}
+
+// Returns the one line that sums up both directions.
+std::u16string transfer_summary(const sync_progress& now, const locale_module& locale) {
+    const std::uint64_t files = now.downloads.files + now.uploads.files;
+    if (files == 0) return {};
+    const text_id direction = now.uploads.files == 0     ? text_id::downloading
+                              : now.downloads.files == 0 ? text_id::uploading
+                                                         : text_id::transferring;
+    return counted(locale, direction, files, text_id::transfer_details);
+}
+
+} // namespace
+
+status_text compose_status(const sync_progress& progress, const locale_module& locale) {
+    const status_kind kind =
+        progress.online && progress.logged_in ? status_kind::logged_in : status_kind::logged_out;
+    if (const auto line = headline_of(progress))
+        return {kind, progress.paused ? status_icon::paused : line->icon, locale.load_string(line->text), {}};
+    return {kind, status_icon::working, busy_lines(progress, locale), transfer_summary(progress, locale)};
+}
+
+} // namespace halvesta

@@ -1,0 +1,58 @@
+#include "sync_engine/base/text.h"
+#include "sync_engine/session/texts/english_texts.h"
+#include "sync_engine/session/texts/status_text.h"
+
+#include <gmock/gmock.h>
+
+namespace halvesta {
+namespace {
+
+TEST(status_text, the_first_obstacle_gives_the_headline) {
+    const english_texts locale;
+    const auto expect = [&](const sync_progress& now, status_kind kind, status_icon icon, text_id headline) {
+        const status_text text = compose_status(now, locale);
+        EXPECT_EQ(wide_to_utf8(text.status), wide_to_utf8(locale.load_string(headline)));
+        EXPECT_EQ(text.kind, kind);
+        EXPECT_EQ(text.icon, icon);
+        EXPECT_TRUE(text.transfers.empty());
+    };
+    sync_progress now{.online = true, .logged_in = true, .started = true, .scan_done = true, .idle = true};
+    expect(now, status_kind::logged_in, status_icon::synced, text_id::up_to_date);
+    now.blocked = true;
+    now.uploads.files = 1;
+    expect(now, status_kind::logged_in, status_icon::warning, text_id::blocked);
+    now.scan_done = false;
+    expect(now, status_kind::logged_in, status_icon::working, text_id::scanning);
+    now.paused = true;
+    expect(now, status_kind::logged_in, status_icon::paused, text_id::paused);
+    now.started = false;
+    expect(now, status_kind::logged_in, status_icon::paused, text_id::starting);
+    now.logged_in = false;
+    expect(now, status_kind::logged_out, status_icon::paused, text_id::logged_out);
+    expect({.logged_in = true}, status_kind::logged_out, status_icon::working, text_id::connecting);
+}
+
+TEST(status_text, a_busy_engine_lists_its_work) {
+    const english_texts locale;
+    sync_progress now{.online = true, .logged_in = true, .started = true, .scan_done = true};
+    now.downloads = {3, 2048};
+    EXPECT_EQ(wide_to_utf8(compose_status(now, locale).transfers), "Downloading 3 file(s), show details");
+
+    now.updating = true;
+    now.hashing = 1;
+    now.preparing = 2;
+    now.uploads = {4, 0};
+    now.waiting = 5;
+    const status_text text = compose_status(now, locale);
+    EXPECT_EQ(wide_to_utf8(text.status), "Checking for changes…\r\n"
+                                         "Indexing 1 file(s)\r\n"
+                                         "Preparing 2 file(s)\r\n"
+                                         "Downloading 3 file(s) at 2 KB/s\r\n"
+                                         "Uploading 4 file(s)\r\n"
+                                         "5 file(s) waiting");
+    EXPECT_EQ(wide_to_utf8(text.transfers), "Transferring 7 file(s), show details");
+    EXPECT_EQ(text.icon, status_icon::working);
+}
+
+} // namespace
+} // namespace halvesta
