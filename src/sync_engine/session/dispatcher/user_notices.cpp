@@ -1,0 +1,74 @@
+#include "sync_engine/session/dispatcher/user_notices.h"
+
+#include "platform/files/path.h"
+#include "sync_engine/base/file_path.h"
+#include "sync_engine/base/numbers.h"
+#include "sync_engine/base/text.h"
+#include "sync_engine/session/texts/display_texts.h"
+
+namespace halvesta {
+
+bool user_notices::throttle::pass() {
+    const std::uint64_t now = platform::tick64();
+    if (last_tick_ && now - *last_tick_ < period_) return false;
+    last_tick_ = now;
+    return true;
+}
+
+std::u16string user_notices::about_file(std::u16string_view path) const {
+    const std::u16string name(path.substr(path.rfind(u'\\') + 1)); // all of it if there is no separator
+    return text(text_id::product_name) + text(text_id::before_file_name) + u'"' + name + u'"';
+}
+
+std::u16string user_notices::about_files(std::uint64_t count) const {
+    return text(text_id::product_name) + u' ' + uint64_to_wstring(count);
+}
+
+void user_notices::notify_file_downloaded(std::u16string_view path) {
+    if (!downloads_.pass()) return;
+    events_.FireFileNotice(notice_kind::file_downloaded, text(text_id::download_title),
+                           about_file(path) + text(text_id::file_downloaded) + text(text_id::click_to_show),
+                           path);
+}
+
+void user_notices::notify_files_downloaded(std::u16string_view last_path, std::uint64_t count) {
+    if (!downloads_.pass()) return;
+    events_.FireFileNotice(notice_kind::files_downloaded, text(text_id::download_title),
+                           about_files(count) + text(text_id::files_downloaded), last_path);
+}
+
+void user_notices::notify_file_removed(std::u16string_view path) {
+    if (!removals_.pass() || path.find(u'\\') == path.npos) return;
+    events_.FireFileNotice(notice_kind::file_removed, text(text_id::removal_title),
+                           about_file(path) + text(text_id::file_removed), path);
+}
+
+void user_notices::notify_files_removed(std::uint64_t count) {
+    if (!removals_.pass()) return;
+    events_.FireFileNotice(notice_kind::files_removed, text(text_id::removal_title),
+                           about_files(count) + text(text_id::files_removed), u"");
+}
+
+void user_notices::notify_space_short(std::uint64_t quota, std::uint64_t waiting_files,
+                                      std::uint64_t waiting_bytes) {
+    if (!space_.pass()) return;
+    const std::u16string message = text(text_id::before_quota) + format_size_text(quota) + u'，' +
+                                   text(text_id::before_file_count) + uint64_to_wstring(waiting_files) +
+                                   text(text_id::before_queued_size) + format_size_text(waiting_bytes) +
+                                   text(text_id::cannot_upload);
+    events_.FireFileNotice(notice_kind::space_short, text(text_id::space_title), message, u"");
+}
+
+// Drive letters mean nothing to the user, who knows the folder by its Linux path.
+void user_notices::notify_disk_full(std::u16string_view path) {
+    const std::string folder = file_path(std::u16string(path)).dir_name().utf8();
+    events_.FireFileNotice(
+        notice_kind::disk_full, text(text_id::space_title),
+        utf8_to_wide(platform::native_path(folder).value_or(folder)) + text(text_id::disk_full), u"");
+}
+
+void user_notices::notify_quota_cleared() {
+    events_.FireFileNotice(notice_kind::quota_cleared, text(text_id::space_title), u"", u"");
+}
+
+} // namespace halvesta

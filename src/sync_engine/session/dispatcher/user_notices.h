@@ -1,0 +1,53 @@
+#pragma once
+
+#include "sync_engine/session/engine/engine_events.h"
+#include "sync_engine/session/texts/locale_module.h"
+
+#include <optional>
+
+namespace halvesta {
+
+// Words and raises the notices that the program shows as pop-ups. Downloads and removals are each announced
+// at most once a minute, and a lack of space once in 30 minutes; notices in between are dropped. Paths are
+// full local paths. Frame thread only.
+class user_notices {
+public:
+    user_notices(engine_events& events, const locale_module& locale) : events_(events), locale_(locale) {}
+
+    void notify_file_downloaded(std::u16string_view path);
+    void notify_files_downloaded(std::u16string_view last_path, std::uint64_t count);
+    void notify_file_removed(std::u16string_view path);
+    void notify_files_removed(std::uint64_t count);
+
+    // Tells of the files that wait because the account, of `quota` bytes, is full.
+    void notify_space_short(std::uint64_t quota, std::uint64_t waiting_files, std::uint64_t waiting_bytes);
+    // Names the folder of a download that failed because its disk is full.
+    void notify_disk_full(std::u16string_view path);
+    void notify_quota_cleared();
+
+    void notify_text(std::u16string_view text) { events_.FireNotifyText(text); }
+
+private:
+    class throttle {
+    public:
+        explicit throttle(std::uint32_t period) : period_(period) {}
+        // Returns true, and begins a new period, if the last one is over.
+        bool pass();
+
+    private:
+        const std::uint32_t period_; // in milliseconds
+        std::optional<std::uint64_t> last_tick_;
+    };
+
+    std::u16string text(text_id id) const { return locale_.load_string(id); }
+    std::u16string about_file(std::u16string_view path) const;
+    std::u16string about_files(std::uint64_t count) const;
+
+    engine_events& events_;
+    const locale_module& locale_;
+    throttle downloads_{60'000};
+    throttle removals_{60'000};
+    throttle space_{30 * 60'000};
+};
+
+} // namespace halvesta
