@@ -1,0 +1,51 @@
+#include "sync_engine/session/dispatcher/account_data.h"
+
+#include "platform/debug_text.h"
+#include "platform/error.h"
+#include "platform/files/directory.h"
+#include "plugin_support/base/assertion.h"
+
+namespace halvesta {
+
+bool account_data::is_other_account(const file_path& folder) const {
+    return !folder_.empty() && !paths_equal_ignore_case(folder_.text(), folder.text());
+}
+
+bool account_data::open(const file_path& folder) {
+    if (is_other_account(folder)) {
+        vorhelm_assert(!started());
+        database_.close();
+    }
+    folder_ = folder;
+    settings_.close();
+    if (!platform::create_directory_tree(folder.utf8(), platform::folder_access::owner_only)) {
+        platform::write_debug_text("cannot create the account's folder " + folder.utf8() + ": error " +
+                                   std::to_string(platform::last_error()));
+        database_.close();
+        return false;
+    }
+    if (!database_.open(folder)) return false;
+    settings_.open(folder.append(u"info.dat"), "config");
+    return true;
+}
+
+// The version goes first: an empty journal with the old version would never learn of the service's files.
+bool account_data::reset() {
+    return database_.set_root_version(0) && database_.clear_journal();
+}
+
+bool account_data::set_sync_root(const file_path& root) {
+    if (root.empty() || (started() && root != started_root_)) return false;
+    return root == stored_root() || (reset() && database_.set_norvek_path(root.text()));
+}
+
+file_path account_data::sync_root() const {
+    return started() ? started_root_ : stored_root();
+}
+
+bool account_data::start() {
+    started_root_ = sync_root();
+    return started();
+}
+
+} // namespace halvesta

@@ -1,0 +1,89 @@
+#include "sync_engine/session/dispatcher/update_cycle.h"
+
+#include "sync_engine/session/dispatcher/server_results.h"
+
+namespace halvesta {
+namespace {
+
+enum timer : std::uint32_t { timer_update_retry = 411 };
+constexpr std::uint32_t update_retry_delay = 20'000;
+
+bool asks_for_new_login(const ping_answer& answer) {
+    return !answer.server_address.empty() && answer.server_address != "0.0.0.0";
+}
+
+} // namespace
+
+update_cycle::update_cycle(const proxy_settings& proxy, const account_data& account, account_session& session,
+                           status_reporter& status, listener& owner)
+    : account_(account), session_(session), status_(status), owner_(owner), ping_handler_(proxy, *this),
+      update_handler_(proxy, *this) {}
+
+void update_cycle::reset() {
+    ping_handler_.reset();
+    update_handler_.reset();
+    kill_timers();
+    owed_ping_.reset();
+}
+
+void update_cycle::want_ping(ping_reason reason) {
+    if (account_.sync_root().empty()) return;
+    if (owed_ping_ != ping_reason::login) owed_ping_ = reason;
+    send_owed_ping();
+}
+
+void update_cycle::send_owed_ping() {
+    if (!owed_ping_ || busy()) return;
+    last_ping_ = {session_.session_id(), *std::exchange(owed_ping_, std::nullopt)};
+    ping_handler_.send(session_.session_id(), account_.root_version());
+    owner_.on_request_sent();
+}
+
+// An update goes before an owed ping, so that a stream of notices cannot starve it.
+void update_cycle::on_ping_ok(const ping_answer& response) {
+    const sent_ping ping = last_ping_;
+    status_.set_display_value(response.display);
+    if (response.root_version >= account_.root_version())
+        owner_.set_space(response.total_space, response.used_space);
+
+    if (asks_for_new_login(response)) {
+        if (ping.session_id == session_.session_id()) session_.begin_login(ping.reason != ping_reason::login);
+    } else if (response.root_version > account_.root_version()) {
+        request_update();
+    }
+    send_owed_ping();
+}
+
+// What the service thinks of a session that has been replaced since is of no interest.
+void update_cycle::on_ping_failed(command_failure, const ping_answer* response) {
+    if (response && last_ping_.session_id == session_.session_id()) {
+        if (response->result == result_wrong_credentials || response->result == result_credentials_outdated)
+            session_.notify_failure(sync_result::refused);
+        else if (is_session_lost(response->result))
+            session_.renew(last_ping_.reason != ping_reason::login);
+    }
+    send_owed_ping();
+}
+
+void update_cycle::request_update() {
+    if (!updates_allowed_ || busy()) return;
+    update_handler_.send(session_.session_id(), account_.root_version());
+    owner_.on_request_sent();
+}
+
+// The changes are not applied, so the root version stays as it is.
+void update_cycle::on_update_ok(const update_answer& response) {
+    owner_.set_space(response.total_space, response.used_space);
+    send_owed_ping();
+}
+
+void update_cycle::on_update_failed(command_failure, const update_answer*) {
+    restart_timer(timer_update_retry, update_retry_delay, false);
+    send_owed_ping();
+}
+
+void update_cycle::on_timeout(std::uint32_t) {
+    request_update();
+}
+
+} // namespace halvesta

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "sync_engine/session/dispatcher/account_data.h"
+#include "sync_engine/session/dispatcher/account_session.h"
+#include "sync_engine/session/handlers/update_handlers.h"
+
+namespace halvesta {
+
+// Learns of the account's changes: a ping asks for the service's root version, and an update for the changes
+// if that is newer than ours. Only one of the two is under way at a time. Frame thread only.
+//
+// No news is lost. The answer under way may have been made before a change, so a ping that is wanted
+// meanwhile is owed, and goes out as soon as no command is under way.
+class update_cycle final : private ping_listener,
+                           private update_listener,
+                           private plugin_support::timeout_handler {
+public:
+    class listener {
+    public:
+        virtual void on_request_sent() = 0;
+        virtual void set_space(std::uint64_t total, std::uint64_t used) = 0;
+
+    protected:
+        ~listener() = default;
+    };
+
+    update_cycle(const proxy_settings& proxy, const account_data& account, account_session& session,
+                 status_reporter& status, listener& owner);
+
+    // Sends a ping, or owes it. Does nothing while there is no sync root.
+    void send_ping() { want_ping(ping_reason::other); }
+    // The same after a log-in. If this ping causes the next log-in, that one wants no ping: a service that
+    // refuses every session would otherwise make the two take turns for ever.
+    void send_ping_after_login() { want_ping(ping_reason::login); }
+
+    // Lets pings lead to updates, which needs the first scan's picture of the folder.
+    void allow_updates() { updates_allowed_ = true; }
+    bool update_in_flight() const { return update_handler_.is_busy(); }
+
+    // Drops the command under way, and what is owed.
+    void reset();
+
+private:
+    enum class ping_reason { other, login };
+
+    bool busy() const { return ping_handler_.is_busy() || update_handler_.is_busy(); }
+    void want_ping(ping_reason reason);
+    void send_owed_ping();
+    void request_update();
+
+    void on_ping_ok(const ping_answer& response) override;
+    void on_ping_failed(command_failure failure, const ping_answer* response) override;
+    void on_update_ok(const update_answer& response) override;
+    void on_update_failed(command_failure failure, const update_answer* response) override;
+    void on_timeout(std::uint32_t timer_id) override;
+
+    struct sent_ping {
+        std::string session_id;
+        ping_reason reason = ping_reason::other;
+    };
+
+    const account_data& account_;
+    account_session& session_;
+    status_reporter& status_;
+    listener& owner_;
+
+    bool updates_allowed_ = false;
+    std::optional<ping_reason> owed_ping_;
+    sent_ping last_ping_;
+
+    cmd_halvesta_ping_handler ping_handler_;
+    cmd_halvesta_update_handler update_handler_;
+};
+
+} // namespace halvesta
