@@ -65,9 +65,10 @@ private:
 
 TEST(norvek, unloads_its_plugins_before_it_ends) {
     started_norvek norvek;
+    ASSERT_TRUE(norvek.prints("loaded Halvesta.dll"));
     ASSERT_TRUE(norvek.prints("runs. Ctrl-C ends it."));
-    ASSERT_TRUE(norvek.prints("loaded Sibbet.dll"));
     EXPECT_EQ(norvek.end(SIGINT), 0);
+    EXPECT_TRUE(norvek.prints("unloaded Halvesta.dll"));
     EXPECT_TRUE(norvek.prints("unloaded Sibbet.dll"));
 }
 
