@@ -40,11 +40,11 @@ TEST_F(notices, read_as_sentences) {
         log_->all(),
         ElementsAre(
             R"(notice 2 [Download complete] [Norvek: "a.txt" was downloaded. Click to show it.] [C:\Sync\a.txt])",
-            R"(notice 4 [Removed on another computer] [Norvek: "b" was removed there, and so here too.] [C:\Sync\b])",
+            R"(notice 4 [Removed on another computer] [Norvek: "b" has been removed here too.] [C:\Sync\b])",
             R"(notice 3 [Download complete] [Norvek 1200 files downloaded. Click to show the last.] [C:\Sync\c])",
-            "notice 5 [Removed on another computer] [Norvek 7 items removed there, and so here too.] []",
-            "notice 6 [Not enough space] [You have used up your 1.00 GB，so 2 file(s) of 5.00 MB cannot be "
-            "uploaded.] []",
+            "notice 5 [Removed on another computer] [Norvek 7 items have been removed here too.] []",
+            "notice 6 [Not enough space] [Your space is limited to 1.00 GB，so 2 file(s) totalling 5.00 MB "
+            "cannot be uploaded.] []",
             StartsWith("notice 7 [Not enough space] [" + folder.native().string() + " is on a full disk"),
             "notice 8 [Not enough space] [] []"));
 }
