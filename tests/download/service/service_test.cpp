@@ -6,7 +6,9 @@ namespace {
 
 using plugin_support::CStringSetter;
 using plugin_support::STRING_EX;
+using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::UnorderedElementsAre;
 
 class download_service : public download_fixture {
 protected:
@@ -42,6 +44,15 @@ TEST_F(download_service, names_a_file_after_its_url_unless_a_name_is_given) {
     EXPECT_EQ(client.run(task), EXIT_COMPLETED);
     EXPECT_STREQ(info_of(*task).name, "a b.zip");
     EXPECT_TRUE(has_arrived("a b.zip"));
+}
+
+TEST_F(download_service, takes_no_folder_from_a_url) {
+    for (const std::string name : {"..%2F..%2Fa", "..%5C..%5Ca", "..\\a", "%2E%2E"}) {
+        const std::string path = path_of(*client.open({server.url(name), folder.path(""), ""}));
+        const std::string taken = path.substr(folder.path("").size());
+        EXPECT_EQ(taken.find_first_of("/\\"), taken.npos) << taken;
+        EXPECT_NE(taken, "..");
+    }
 }
 
 TEST_F(download_service, continues_a_task_only_if_both_of_its_files_are_there) {
@@ -117,6 +128,67 @@ TEST_F(download_service, deletes_the_files_of_a_task_unless_it_runs) {
     task->Stop();
     EXPECT_EQ(remove("file"), S_OK);
     EXPECT_THAT(names_on_disk(folder.native()), IsEmpty());
+}
+
+// What lies beside a progress file need not be a task's.
+class files_of_the_user : public download_service {
+protected:
+    files_of_the_user() {
+        leave_unfinished(order());
+        progress = content_on_disk(folder.native() / "file.vq.cfg");
+        EXPECT_EQ(remove("file"), S_OK);
+    }
+
+    std::string progress_with(std::size_t offset, char value) const {
+        return std::string(progress).replace(offset, 1, 1, value);
+    }
+
+    static constexpr std::size_t version_top_offset = 4, temp_suffix_offset = 15;
+    std::string progress;
+};
+
+TEST_F(files_of_the_user, are_kept_if_the_progress_file_cannot_be_read) {
+    folder.write("a");
+    folder.write("a.vq/letter");
+    for (const std::string& unreadable : {std::string("notes"), progress_with(version_top_offset, 1)}) {
+        folder.write("a.vq.cfg", unreadable);
+        EXPECT_EQ(check("a"), E_FAIL);
+        EXPECT_EQ(remove("a"), E_FAIL);
+        EXPECT_THAT(names_on_disk(folder.native()), UnorderedElementsAre("a", "a.vq", "a.vq.cfg"));
+    }
+}
+
+TEST_F(files_of_the_user, are_no_data_as_a_folder_or_link_without_the_temp_suffix) {
+    folder.write("photos/one");
+    folder.write("photos.vq.cfg", progress_with(temp_suffix_offset, 0));
+    folder.write("photos/.vq.cfg", progress_with(temp_suffix_offset, 0));
+    folder.write("link.vq.cfg", progress_with(temp_suffix_offset, 0));
+    std::filesystem::create_symlink("photos/one", folder.native() / "link");
+    for (const std::string name : {"photos", "photos\\", "link"}) {
+        EXPECT_EQ(check(name), S_FALSE);
+        EXPECT_EQ(remove(name), S_OK);
+    }
+    EXPECT_THAT(names_on_disk(folder.native()), UnorderedElementsAre("photos", "link"));
+    EXPECT_THAT(names_on_disk(folder.native() / "photos"), ElementsAre("one"));
+}
+
+TEST_F(files_of_the_user, are_not_continued_through_a_link) {
+    folder.write("letter", "dear");
+    folder.write("a.vq.cfg", progress);
+    std::filesystem::create_symlink("letter", folder.native() / "a.vq");
+    EXPECT_EQ(client.run(client.open(order("a"))), EXIT_COMPLETED);
+    EXPECT_EQ(remove("a"), S_OK);
+    EXPECT_TRUE(content_on_disk(folder.native() / "letter") == "dear");
+}
+
+TEST_F(files_of_the_user, do_not_match_a_name_with_wildcards) {
+    for (const char* name : {"a.vq.1", "a.vq.2", "a.vq"}) folder.write(name);
+    for (const std::string name : {"*", "?"}) {
+        folder.write(name + ".vq.cfg", progress);
+        EXPECT_EQ(check(name), S_FALSE);
+        remove(name);
+    }
+    EXPECT_THAT(names_on_disk(folder.native()), testing::IsSupersetOf({"a.vq.1", "a.vq.2", "a.vq"}));
 }
 
 TEST(download_manager, is_loaded_by_the_first_request_for_its_service) {

@@ -193,11 +193,13 @@ bool was_created_for_other_name(const std::string& path, std::string_view name) 
 }
 
 bool delete_task_files(const std::string& path) {
-    const std::string data = uses_temp_suffix(path) ? data_file_name(path) : path;
+    const bool has_suffix = uses_temp_suffix(path);
+    const std::string data = has_suffix ? data_file_name(path) : path;
     try {
         delete_cfg_file(cfg_file_name(path));
         const auto info = platform::get_file_info(data);
         if (!info) return true;
+        if (!has_suffix && (info->is_directory() || info->is_link())) return true; // the user's
         if (info->is_directory() && !info->is_link())
             delete_data_folder(data);
         else

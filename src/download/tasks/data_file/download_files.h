@@ -73,7 +73,8 @@ private:
 bool was_created_for_other_name(const std::string& path, std::string_view name);
 
 // Deletes the progress file of the download at `path`, then its data file, or the files in its data folder.
-// Deletes nothing if the progress file is missing or in use. Returns false, and logs why, on failure.
+// Without ".vq", only a plain file counts as its data. Deletes nothing if the progress file is missing or in
+// use. Returns false, and logs why, on failure.
 bool delete_task_files(const std::string& path);
 
 } // namespace ferrant

@@ -1,6 +1,5 @@
 #include "download/tasks/service/p2sp_download.h"
 
-#include "download/tasks/data_file/download_files.h"
 #include "download/tasks/service/task_files.h"
 #include "download/tasks/task/p2sp_task_shell.h"
 #include "platform/debug_text.h"
@@ -128,8 +127,9 @@ HRESULT CP2spDownload::SetTaskUrls(tagSTRING path, tagSTRING url, tagSTRING refe
 }
 
 HRESULT CP2spDownload::DeleteTaskFiles(tagSTRING path) {
-    return with_task_files(path, E_FAIL,
-                           [](const std::string& found) { return delete_task_files(found) ? S_OK : E_FAIL; });
+    return with_task_files(path, E_FAIL, [](const std::string& found) {
+        return delete_known_task_files(found) ? S_OK : E_FAIL;
+    });
 }
 
 } // namespace ferrant

@@ -28,6 +28,7 @@ void read_record(const std::string& path, cfgdata_info& record) {
 // Returns true if the data is kept in several files "<data_path>.*", as the media module does with a stream.
 bool has_data_in_parts(const std::string& data_path) {
     const split_path data(data_path);
+    if (data.name.find_first_of("*?") != data.name.npos) return false; // it would match other files
     const auto found = platform::list_directory(data.folder, data.name + ".*");
     // The first match stands for the progress file.
     return found && std::count_if(found->begin() + 1, found->end(),
@@ -48,7 +49,16 @@ bool has_task_data(const std::string& path) {
     cfgdata_info record;
     read_record(path, record);
     const std::string data_path = record.uses_temp_suffix ? plugin_support::data_file_name(path) : path;
-    return platform::get_file_info(data_path) || has_data_in_parts(data_path);
+    const auto info = platform::get_file_info(data_path);
+    if (!info) return has_data_in_parts(data_path);
+    // No task creates a link, or a folder without the suffix.
+    return !info->is_link() && (record.uses_temp_suffix || !info->is_directory());
+}
+
+bool delete_known_task_files(const std::string& path) {
+    cfgdata_info record;
+    read_record(path, record); // only that proves the files to be a task's
+    return delete_task_files(path);
 }
 
 task_urls read_task_urls(const std::string& path) {

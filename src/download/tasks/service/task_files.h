@@ -22,6 +22,8 @@ struct task_urls {
 
 // Returns true if the data that the progress file describes is there.
 bool has_task_data(const std::string& path);
+// Deletes the progress file and the data. Returns false if that fails.
+bool delete_known_task_files(const std::string& path);
 task_urls read_task_urls(const std::string& path);
 void write_task_urls(const std::string& path, task_urls urls);
 
