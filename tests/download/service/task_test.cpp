@@ -6,6 +6,9 @@
 #include "interfaces/zu_data.h"
 #include "platform/threads/wait.h"
 #include "plugin_support/com/string_setter.h"
+#include "plugin_support/framework_client/asyn_message_handler.h"
+#include "plugin_support/host_access/setting.h"
+#include "support/ui_thread.h"
 
 namespace ferrant {
 namespace {
@@ -202,6 +205,55 @@ TEST_F(a_task, ends_with_its_host_and_may_be_held_beyond_it) {
     download_client next;
     EXPECT_EQ(next.run(next.open(order())), EXIT_COMPLETED);
     EXPECT_TRUE(has_arrived());
+}
+
+// Unloads the download manager when it gets a message.
+class unloader final : public plugin_support::asyn_message_handler {
+public:
+    explicit unloader(running_host& host) : host_(host) {}
+
+private:
+    void on_message(std::uint32_t, std::intptr_t, std::intptr_t) override {
+        host_->UnloadPlugin(STRING_EX("Ferrant.dll"));
+    }
+    void on_message_canceled(std::uint32_t, std::intptr_t, std::intptr_t) override {}
+
+    running_host& host_;
+};
+
+TEST_F(a_task, that_has_completed_says_so_although_its_plug_in_goes_before_the_notice) {
+    unloader unload(client.host());
+    const com_ptr<IP2spTask6> task = client.open(order());
+    const auto sink = platform::make_object<task_sink>([&](const std::string& event) {
+        if (event == "pipe closed") unload.post_message(0, 0, 0); // while the file is being finished
+    });
+    task->Advise(sink.get());
+    EXPECT_EQ(client.run(task), EXIT_COMPLETED);
+    client.host().run([] {});
+    EXPECT_EQ(info_of(*task).state, EXIT_COMPLETED);
+    EXPECT_EQ(task->Restart(), E_FAIL);
+    EXPECT_TRUE(has_arrived());
+}
+
+TEST(in_ui_mode, another_thread_drives_a_task_and_is_not_left_waiting_when_the_host_ends) {
+    const nginx_server server;
+    server.files().write("sample", sample_file(2'000'000));
+    const scratch_folder folder;
+    ui_thread ui;
+    std::optional<download_client> client;
+    ui.run([&] { client.emplace(std::vector<setting_value>{{"asyn_frame", "run_in_ui_thread", 1}}); });
+    plugin_support::module_setting.set_int64("asyn_frame", "run_in_ui_thread", 0); // for later tests' hosts
+    const com_ptr<IP2spTask6> task = client->open({server.url("sample"), folder.path("")});
+    limit_speed(*task, 500);
+    {
+        const std::jthread caller([&] {
+            while (task->Start() == S_OK) EXPECT_EQ(task->Stop(), S_OK);
+        });
+        client->wait_for_end(task.get(), 5);
+        ui.run([&] { client->end_host(); });
+    }
+    EXPECT_THAT(client->ends(task.get()), testing::Each(EXIT_STOPPED));
+    EXPECT_EQ(client->ends(task.get()).size(), client->starts(task.get()));
 }
 
 } // namespace

@@ -287,8 +287,9 @@ void p2s_task_event_handler::on_exited() {
     owner_.on_ended(*exit_state_);
 }
 
-void p2s_task_event_handler::shut_down() {
+exit_type p2s_task_event_handler::shut_down() {
     const com_ptr<IUnknown> released_last = std::move(held_owner_);
+    const exit_type unreported = is_end_owed_ ? exit_state_.value_or(EXIT_STOPPED) : EXIT_STOPPED;
     close();
     kill_timers();
     ctrl_state_ = STATE_IDLE;
@@ -296,6 +297,7 @@ void p2s_task_event_handler::shut_down() {
     is_end_owed_ = false;
     run_->close();
     restart_ = restart_wish::none;
+    return unreported;
 }
 
 // Settings.

@@ -39,7 +39,8 @@ public:
     // Makes a pre-download a full download. Starts a run if none is running.
     void continue_prev_download(const continue_record& record);
     // Abandons the run without a notice and releases the owner, because the plug-in is being unloaded.
-    void shut_down();
+    // Returns how it has ended: as stopped, unless only its notice was still to come.
+    exit_type shut_down();
 
     bool is_running() const { return is_end_owed_; }
     // Returns true if an on_ended is still to come.

@@ -13,7 +13,7 @@ class CP2spDownload final : public plugin_support::counted<plugin_support::CUnkn
 public:
     // Call these two on the frame thread.
     CP2spDownload() : counted("CP2spDownload") {}
-    // Ends every run as stopped, takes the engines out of the tasks that are still held, and releases the
+    // Ends every run, takes the engines out of the tasks that are still held, and releases the
     // sinks. No task can be created afterwards.
     void shut_down();
 

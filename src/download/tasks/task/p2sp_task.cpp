@@ -71,9 +71,9 @@ CP2spTask::~CP2spTask() {
 }
 
 void CP2spTask::on_gate_closed() {
-    engine_->shut_down();
+    const exit_type type = engine_->shut_down();
     engine_.reset();
-    control_.on_engine_gone();
+    control_.on_engine_gone(type);
 }
 
 void* CP2spTask::find_other_interface(const guid& id) {

@@ -81,8 +81,8 @@ private:
     const std::shared_ptr<frame_gate> gate_;
     const com_ptr<IP2spEvents> service_;
 
-    mutable plugin_support::mutex
-        state_lock_; // no other thread waits for the frame thread while it holds this
+    // Guards the next three. No thread waits for the frame thread while it holds this.
+    mutable plugin_support::mutex state_lock_;
     task_kind kind_; // a pre-download becomes fresh at its Start
     com_ptr<IP2spTask5> inner_;
     std::optional<pending_switch> switch_;

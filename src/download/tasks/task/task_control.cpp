@@ -148,11 +148,11 @@ void task_control::on_ended(exit_type type) {
     release_run_if_at_rest();
 }
 
-void task_control::on_engine_gone() {
+void task_control::on_engine_gone(exit_type type) {
     if (!run_.task) return;
-    info_.state = result_state::stopped;
+    info_.state = static_cast<result_state>(type);
     platform::set_event(info_.stop_event.get());
-    on_ended(EXIT_STOPPED);
+    on_ended(type);
 }
 
 } // namespace ferrant

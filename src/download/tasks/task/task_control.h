@@ -38,8 +38,8 @@ public:
     com_ptr<IUnknown> hold() const { return run_.task.get(); }
     void on_started();
     void on_ended(exit_type type);
-    // Ends a run that the engine has abandoned, as stopped.
-    void on_engine_gone();
+    // Ends a run that the engine has abandoned.
+    void on_engine_gone(exit_type type);
 
 private:
     enum class run_state { never_started, started, stopped };
