@@ -70,6 +70,8 @@ void persist_pipe::on_shutdown() {
     dns_handler_.cancel();
     send_logout();
     server_address_.reset();
+    server_ports_ = configured_ports(); // a redirection ends with its address
+    last_notice_number_ = 0;            // the next account counts for itself
     active_ = false;
 }
 

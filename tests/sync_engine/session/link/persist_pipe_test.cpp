@@ -82,6 +82,20 @@ TEST_F(keep_alive_link, logs_out_before_a_new_session_and_at_the_shutdown) {
     EXPECT_THAT(server_.receive(log_out).body, EndsWith("second"));
 }
 
+TEST_F(keep_alive_link, forgets_notices_and_redirections_at_the_shutdown) {
+    server successor;
+    platform::endpoint link = log_in();
+    server_.send(link, server::notice(5));
+    server_.send(link, server::redirection(successor.place()));
+    successor.receive(keep_alive);
+    updates_.acquire();
+    frame_.run([&] { link_->on_shutdown(); });
+
+    link = log_in("of another account");
+    server_.send(link, server::notice(5));
+    updates_.acquire();
+}
+
 TEST_F(keep_alive_link, drops_garbage_and_a_stranger_s_redirection_but_obeys_the_server_s) {
     const platform::endpoint link = log_in();
     server stranger("127.0.0.2"), successor("127.0.0.3");
