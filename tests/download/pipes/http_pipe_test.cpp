@@ -277,6 +277,60 @@ TEST_F(http_pipes, ask_again_when_the_server_sends_a_part_and_closes_unannounced
     EXPECT_THAT(asked(server), ElementsAre("0 bytes=0-", "1 bytes=150000-"));
 }
 
+TEST_F(http_pipes, take_no_bytes_after_a_body_for_the_next_answer) {
+    const scripted_http_server server([](const received_request& request) {
+        return scripted_answer{with_ranges(request).bytes +
+                               part_answer(std::string(file.size(), 'x'), 20, 30).bytes};
+    });
+    EXPECT_THAT(fetch(server.url(), {{0, 10}, {20, 10}}), EndsWith("done"));
+    expect_written({{0, 10}, {20, 10}});
+    EXPECT_THAT(asked(server), ElementsAre("0 bytes=0-9", "1 bytes=20-29"));
+}
+
+TEST_F(http_pipes, replace_a_connection_that_was_closed_while_they_rested_in_a_body) {
+    const scripted_http_server server([](const received_request& request) {
+        return request.number == 0 ? part_answer(file, 0, file.size()).with_body_of(100)
+                                   : with_ranges(request);
+    });
+    fetch(server.url(), {{0, 100}});
+    run([&] {
+        assign(*pipe_, {{100, range::open}});
+        EXPECT_THAT(pipe_->ranges().ranges(), ElementsAre(range::between(100, file.size())));
+    });
+    EXPECT_EQ(wait_for_end(), "ask connecting connected request size=300000 first-data done");
+    expect_written({{0, file.size()}});
+}
+
+TEST_F(http_pipes, enter_a_tunnel_only_after_a_plain_success) {
+    const std::pair<scripted_answer, const char*> cases[] = {
+        {status_answer(403, "", "page"), "connecting given-up"},
+        {status_answer(302, "Location: http://127.0.0.1/\r\n"), "connecting given-up"},
+        {status_answer(503, "", "page"), "connecting failed"},
+        {{"HTTP/1.1 200 OK\r\n\r\n" + part_answer(file, 0, 10).bytes}, "connecting failed"},
+        {{"HTTP/1.1 200", scripted_answer::close}, "connecting failed"},
+        {{"220 Ready\r\n\r\n"}, "connecting failed"},
+    };
+    for (const auto& [answer, story] : cases) {
+        const scripted_http_server proxy(always(answer));
+        settings_.set(plugin_support::protocol_https,
+                      {plugin_support::HTTP_PROXY, "127.0.0.1", proxy.port()});
+        EXPECT_EQ(fetch("https://me:secret@127.0.0.1/file.bin"), story) << answer.bytes;
+        EXPECT_EQ(proxy.requests().at(0).field("Authorization"), "");
+    }
+}
+
+TEST_F(http_pipes, keep_the_whole_file_of_a_200_until_the_engine_has_answered) {
+    const scripted_http_server server(always(status_answer(200, "", file)));
+    accepts_sizes_ = false;
+    use_url(server.url());
+    open_pipe({{1000, 10}});
+    wait_for({"size=300000"});
+    run([&] {
+        assign(*pipe_, {});
+        EXPECT_THAT(pipe_->ranges().ranges(), ElementsAre(range()));
+    });
+}
+
 TEST_F(http_pipes, read_on_where_they_stand_and_connect_anew_elsewhere) {
     const scripted_http_server server(always(part_answer(file, 0, file.size())));
     fetch(server.url(), {{0, 100}});
