@@ -64,7 +64,7 @@ void user_notices::notify_disk_full(std::u16string_view path) {
     const std::string folder = file_path(std::u16string(path)).dir_name().utf8();
     events_.FireFileNotice(
         notice_kind::disk_full, text(text_id::space_title),
-        utf8_to_wide(platform::native_path(folder).value_or(folder)) + text(text_id::disk_full), u"");
+        utf8_to_wide(platform::to_native_text(folder).value_or(folder)) + text(text_id::disk_full), u"");
 }
 
 void user_notices::notify_quota_cleared() {
