@@ -8,7 +8,10 @@ namespace framework {
 namespace {
 
 constexpr std::uint32_t quarter_ms = 250;
-constexpr std::uint32_t retry_ms = 125; // how long a refused caller should wait
+
+// How long a refused caller should wait. A quarter's budget goes to whoever asks first, and with one fixed
+// wait that would be the same caller every time.
+constexpr std::uint32_t min_retry_ms = 50, max_retry_ms = 200;
 
 std::uint64_t current_quarter() {
     return platform::tick64() / quarter_ms;
@@ -58,7 +61,7 @@ HRESULT CSpeedLimit::Request(std::uint32_t wanted, std::uint32_t* granted, std::
     }
     *granted = std::min({offered, wanted, budget_});
     budget_ -= *granted;
-    if (*granted == 0) *wait = retry_ms;
+    if (*granted == 0) *wait = std::uniform_int_distribution(min_retry_ms, max_retry_ms)(random_);
     return S_OK;
 }
 

@@ -5,11 +5,13 @@
 #include "plugin_support/base/speed_calculator.h"
 
 #include <optional>
+#include <random>
 
 namespace framework {
 
 // Grants a byte budget per quarter of a second: a quarter of the limit, plus a quarter of the amount by which
-// the speed over the last 2.5 seconds fell short of the limit. Thread-safe.
+// the speed over the last 2.5 seconds fell short of the limit. Refused callers get waits of varying length,
+// so that all have their turn. Thread-safe.
 class CSpeedLimit final : public platform::com_object<ISpeedLimit> {
 public:
     CSpeedLimit();
@@ -31,6 +33,7 @@ private:
     std::uint32_t limit_ = unlimited;
     std::optional<std::uint64_t> quarter_; // that budget_ is for; none before the first limited request
     std::uint32_t budget_ = 0;
+    std::minstd_rand random_;
 };
 
 } // namespace framework
