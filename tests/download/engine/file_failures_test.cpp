@@ -95,24 +95,5 @@ TEST_F(a_run, over_a_whole_file_completes_with_its_ids_and_without_the_server) {
     EXPECT_EQ(origin.connection_count(), 1u);
 }
 
-TEST_F(a_run, starts_over_for_another_size_only_if_the_bytes_came_from_another_url) {
-    const com_ptr<IP2spTask6> first = start_slow_task(order());
-    first->Stop();
-    const std::string changed(1'500'000, 'c');
-    server.files().write("sample", changed);
-    server.files().write("moved", changed);
-
-    const com_ptr<IP2spTask6> same_url = client.open(order());
-    EXPECT_EQ(client.run(same_url), EXIT_FAILED);
-    EXPECT_EQ(result_code_of(*same_url) / 100, failure_other_size);
-
-    int resets = 0;
-    const com_ptr<IP2spTask6> other_url = client.open({server.url("moved"), folder.path("")});
-    on_event(*other_url, "content reset", [&] { ++resets; });
-    ASSERT_EQ(client.run(other_url), EXIT_COMPLETED);
-    EXPECT_EQ(resets, 1);
-    expect_whole_file(*other_url, folder, changed);
-}
-
 } // namespace
 } // namespace ferrant

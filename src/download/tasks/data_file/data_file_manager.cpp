@@ -203,11 +203,15 @@ void data_file_manager::open_data_file() {
     report_state(info_.channel, file_state::files_created);
 }
 
-void data_file_manager::fail_files(task_error error) {
+void data_file_manager::delete_files() {
     close_handler();
     files_.remove();
     file_.clear_received();
     file_.set_created(false);
+}
+
+void data_file_manager::fail_files(task_error error) {
+    delete_files();
     fail(error);
 }
 

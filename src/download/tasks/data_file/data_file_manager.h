@@ -66,6 +66,8 @@ public:
     bool finish_files();
     // Saves the progress and closes the files for good. What is not on the disk yet is lost.
     void close_files();
+    // Deletes both files, so that the next run begins from nothing.
+    void delete_files();
 
     // The file size.
 

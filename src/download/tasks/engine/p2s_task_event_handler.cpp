@@ -208,8 +208,10 @@ void p2s_task_event_handler::wind_down() {
 }
 
 void p2s_task_event_handler::on_writes_done() {
-    if (ctrl_state_ == STATE_STOPPING) exit(EXIT_STOPPED);
-    if (ctrl_state_ == STATE_FAILING) exit(EXIT_FAILED);
+    if (ctrl_state_ == STATE_STOPPING) return exit(EXIT_STOPPED);
+    if (ctrl_state_ != STATE_FAILING) return;
+    if (run_->supervisor().is_content_outdated()) run_->files().delete_files();
+    exit(EXIT_FAILED);
 }
 
 void p2s_task_event_handler::on_file_result(file_operation operation, task_error error) {

@@ -38,14 +38,20 @@ void pipe_supervisor::accept_pipe(server_pipe& pipe) {
 }
 
 void pipe_supervisor::pipe_mismatch(server_pipe& pipe, std::uint64_t size) {
+    const server_resource& resource = pipe.resource();
+    const bool is_doubtful = size == 0 || size < parameters_.small_size_limit || is_cid_search_;
     if (info_.error.failure_class == no_failure_class) {
-        const bool is_doubtful = size == 0 || size < parameters_.small_size_limit || is_cid_search_;
         info_.error.failure_class = is_doubtful ? failure_doubtful_size : failure_other_size;
         report_state(info_.channel, size == 0     ? state::no_size_refused
                                     : is_doubtful ? state::small_size_refused
                                                   : state::other_size_refused);
     }
     pipe.refuse_size();
+    if (resource.is_origin() && !resource.is_active()) {
+        // Error pages are small and have no ranges. Files of a small or unknown size may hold one themselves.
+        const bool may_be_error_page = is_doubtful && !resource.supports_ranges();
+        is_content_outdated_ = !may_be_error_page || file_.get_file_size() < parameters_.small_size_limit;
+    }
     pipes_.remove(&pipe);
 }
 
@@ -116,6 +122,7 @@ bool pipe_supervisor::resume_held_pipe() {
 void pipe_supervisor::revive_origin(server_resource& origin) {
     if (origin.is_active()) return;
     origin.set_dispatch_state(p2sp_resource::IDLE);
+    is_content_outdated_ = false;
     if (!file_.is_size_known() || origin.size() == file_.get_file_size()) return;
     files_.set_known_size(origin.size());
     reset_content(nullptr);

@@ -40,6 +40,10 @@ public:
     // Gives a failed origin another chance, with the size that it has reported.
     void revive_origin(server_resource& origin);
 
+    // Returns true if the origin has failed because it now has a file of another size. Every run that
+    // continued these files would fail in the same way.
+    bool is_content_outdated() const { return is_content_outdated_; }
+
 private:
     void accept_pipe(server_pipe& pipe);
     void pipe_mismatch(server_pipe& pipe, std::uint64_t size);
@@ -56,6 +60,7 @@ private:
 
     com_ptr<server_pipe> held_pipe_; // paused until the hub has answered; it may have been removed since
     bool is_cid_search_ = false;
+    bool is_content_outdated_ = false;
 };
 
 } // namespace ferrant
