@@ -3,6 +3,7 @@
 #include "download/hub_protocol/backend_agents.h"
 #include "download/tasks/engine/p2s_task_event_handler.h"
 #include "plugin_support/com/plugin_object.h"
+#include "plugin_support/host_access/setting.h"
 
 #include <semaphore>
 
@@ -42,6 +43,18 @@ private:
     void on_play_ended(play_end_reason reason) override {
         events.push_back("play ended " + std::to_string(static_cast<int>(reason)));
     }
+};
+
+// Stands in for the engine of a single run.
+struct run_listener final : task_run::listener {
+    void on_file_result(file_operation, task_error error) override { EXPECT_EQ(error, no_task_error); }
+    void on_writes_done() override {}
+    void on_file_complete() override { completions.release(); }
+    void on_stream_redirect(const redirect_record&) override {}
+    speed_limit_adapter& download_limiter() override { return limiter; }
+
+    speed_limit_adapter limiter;
+    std::counting_semaphore<> completions{0};
 };
 
 struct recording_hub final : statistic_report_handler {
@@ -131,6 +144,46 @@ TEST_F(the_engine, lets_a_stop_cover_a_restart_that_still_waits) {
     owner->ends.acquire();
     owner->ends.acquire();
     EXPECT_THAT(owner->events, ElementsAre("started", "ended 10", "started", "ended 10"));
+}
+
+TEST_F(the_engine, fails_without_a_dispatcher) {
+    run([&] { plugin_support::module_host = nullptr; });
+    engine->post_message(message_start, 0, 0);
+    owner->ends.acquire();
+    EXPECT_THAT(owner->events, ElementsAre("started", "ended 12"));
+}
+
+TEST_F(the_engine, notices_that_no_source_is_left_whatever_its_period) {
+    plugin_support::module_setting.set_int64("task_control", "timer_slice", 0);
+    std::filesystem::remove(server.files().native() / "sample");
+    engine->post_message(message_start, 0, 0);
+    owner->ends.acquire();
+    EXPECT_THAT(owner->events, ElementsAre("started", "ended 12"));
+}
+
+// The run gets its resources without hearing that the hub has answered.
+TEST_F(the_engine, holds_a_small_file_back_until_only_its_origin_counts) {
+    const std::string small = content.substr(0, 300);
+    server.files().write("sample", small);
+    run_listener listener;
+    std::optional<task_run> held;
+    run([&] {
+        held.emplace(listener, *owner, info, parameters);
+        ASSERT_TRUE(held->create_dispatcher());
+        held->store().set_dispatcher(held->dispatcher()->get());
+    });
+    for (bool waits = false; !waits;) run([&] { waits = held->files().is_waiting_for_hub(); });
+    run([&] {
+        EXPECT_FALSE(info.is_data_started);
+        parameters.mode = resource_mode::origin_only;
+        held->fetch_whole_file();
+    });
+    listener.completions.acquire();
+    run([&] {
+        EXPECT_TRUE(held->files().finish_files());
+        held.reset();
+    });
+    EXPECT_EQ(content_on_disk(folder.native() / "file"), small);
 }
 
 TEST_F(the_engine, leaves_a_dispatcher_and_an_output_that_do_nothing) {

@@ -113,7 +113,7 @@ bool pipe_supervisor::resume_held_pipe() {
     pipe->resume();
     if (const std::uint64_t size = pipe->announced_size(); size != file_.get_file_size()) {
         files_.set_known_size(size);
-        if (has_files()) reset_content(pipe.get());
+        if (has_files() || !file_.get_received().ranges().empty()) reset_content(pipe.get());
     }
     accept_pipe(*pipe);
     return true;
