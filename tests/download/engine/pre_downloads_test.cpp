@@ -74,15 +74,21 @@ TEST_F(a_pre_download, may_be_started_without_having_begun_or_after_it_has_faile
 
 // The first connection is still in the middle of the old file when a second one announces the new size.
 TEST_F(a_pre_download, keeps_no_byte_of_a_file_that_changes_its_size) {
-    const std::string old_file(24'000'000, 'o'), new_file = sample_file(23'000'000);
-    const scripted_http_server origin([&](const received_request& r) {
-        return r.number == 0 ? range_answer(old_file, r).with_body_of(old_file.size() - 1)
-                             : range_answer(new_file, r);
-    });
+    const std::string old_file(6'000'000, 'o'), new_file = sample_file(5'000'000);
+    const scripted_http_server origin(
+        [&](const received_request& r) { return range_answer(r.number == 0 ? old_file : new_file, r); });
     create(origin.url());
+    int pipes = 0;
+    std::vector<int> pipes_at_reset;
+    on_event(*task, "pipe created", [&] { ++pipes; });
+    on_event(*task, "pipe closed", [&] { --pipes; });
+    on_event(*task, "content reset", [&] { pipes_at_reset.push_back(pipes); });
+    const com_ptr<ISpeedLimit> limit = limit_speed(*task, 4000);
     task->Resume();
     wait_until([&] { return info_of(*task).file_size == new_file.size(); });
+    limit->SetLimit(ISpeedLimit::unlimited);
     ASSERT_EQ(client.run(task), EXIT_COMPLETED);
+    EXPECT_THAT(pipes_at_reset, ElementsAre(1));
     expect_whole_file(*task, folder, new_file);
 }
 
