@@ -10,7 +10,6 @@
 #include <benchmark/benchmark.h>
 #include <future>
 #include <random>
-#include <spawn.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 
@@ -22,6 +21,7 @@ constexpr std::uint64_t mebibyte = 1 << 20;
 constexpr std::uint64_t large_gibibytes = 4;
 constexpr std::uint64_t small_size = 10'000;
 constexpr int small_files = 1000;
+constexpr int files_per_turn = 100;
 
 const std::string fetch_url = std::filesystem::read_symlink("/proc/self/exe").replace_filename("fetch_url");
 const std::string curl = "curl -q --silent --show-error --fail --noproxy '*' ";
@@ -36,13 +36,12 @@ struct cost {
 // Runs a shell command line. Throws if it fails.
 cost cost_of(const std::string& command) {
     const std::string quiet = "(" + command + ") >/dev/null";
-    const char* const arguments[] = {"sh", "-c", quiet.c_str(), nullptr};
     int status = -1;
     rusage used{};
     const double seconds = seconds_of([&] {
-        pid_t child = 0;
-        if (posix_spawnp(&child, "sh", nullptr, nullptr, const_cast<char**>(arguments), environ) == 0)
-            wait4(child, &status, 0, &used);
+        const pid_t child = fork(); // a spawned child would count this program's peak memory as its own
+        if (child == 0) _exit(execl("/bin/sh", "sh", "-c", quiet.c_str(), nullptr));
+        if (child > 0) wait4(child, &status, 0, &used);
     });
     if (status != 0) throw std::runtime_error(command + " failed");
     const auto in_seconds = [](const timeval& time) {
@@ -97,22 +96,26 @@ void large_file(benchmark::State& state, bool is_secure) {
 
     state.counters["curl_s"] = of_curl.seconds;
     state.counters["aria2_s"] = of_aria2.seconds;
+    state.counters["to_curl"] = ours.seconds / of_curl.seconds;
     state.counters["cpu_s_per_GiB"] = ours.cpu_seconds / large_gibibytes;
     state.counters["curl_and_sha1_cpu_s_per_GiB"] =
         (of_curl.cpu_seconds + of_sha1.cpu_seconds) / large_gibibytes;
     state.counters["aria2_cpu_s_per_GiB"] = of_aria2.cpu_seconds / large_gibibytes;
     state.counters["resident_MB"] = ours.resident_megabytes;
+    state.counters["curl_resident_MB"] = of_curl.resident_megabytes;
+    state.counters["aria2_resident_MB"] = of_aria2.resident_megabytes;
 }
 
 // Downloads as the sync engine does: on the frame thread, each file from the end notice of the one before.
-void download_one_after_another(download_client& client, const std::string& url, const work_folder& folder) {
+void download_one_after_another(download_client& client, const std::string& url, const work_folder& folder,
+                                int first) {
     std::promise<bool> all_completed;
-    int started = 0;
+    int next = first;
     const auto start_next = [&] {
-        client.open({url, folder.path(), "ours " + std::to_string(started++)})->Start();
+        client.open({url, folder.path(), "ours " + std::to_string(next++)})->Start();
     };
     client.on_ended = [&](IP2spTask&, std::int32_t type) {
-        if (type == EXIT_COMPLETED && started < small_files) return start_next();
+        if (type == EXIT_COMPLETED && next < first + files_per_turn) return start_next();
         all_completed.set_value(type == EXIT_COMPLETED);
     };
     client.host().run(start_next);
@@ -122,7 +125,7 @@ void download_one_after_another(download_client& client, const std::string& url,
 }
 
 // The same files without a network, as bench_download makes them.
-void write_files_alone(const running_host& host, const work_folder& folder) {
+void write_files_alone(const running_host& host, const work_folder& folder, int first) {
     download_plan plan{.folder = folder.path(),
                        .size = small_size,
                        .content = std::make_shared<played_content>(1),
@@ -131,7 +134,7 @@ void write_files_alone(const running_host& host, const work_folder& folder) {
                        .min_piece = small_size,
                        .max_piece = small_size,
                        .in_order = true};
-    for (int i = 0; i < small_files; ++i) {
+    for (int i = first; i < first + files_per_turn; ++i) {
         plan.name = "alone " + std::to_string(i);
         if (play(host, plan).end != download_result::ending::completed)
             throw std::runtime_error("a file failed");
@@ -141,16 +144,22 @@ void write_files_alone(const running_host& host, const work_folder& folder) {
 void many_small_files(benchmark::State& state) {
     const work_folder folder;
     const nginx_server server;
-    put_file(server, small_size);
+    const std::string original = put_file(server, small_size);
     const std::string url = server.url("file"), range = "[1-" + std::to_string(small_files) + ']';
     download_client client;
 
-    double ours = 0;
+    double ours = 0, alone = 0;
     for (auto _ : state) {
-        ours = seconds_of([&] { download_one_after_another(client, url, folder); });
+        // In turns, because flushes take most of the time of both, and the disk's speed drifts.
+        for (int first = 0; first < small_files; first += files_per_turn) {
+            ours += seconds_of([&] { download_one_after_another(client, url, folder, first); });
+            alone += seconds_of([&] { write_files_alone(client.host(), folder, first); });
+        }
         state.SetIterationTime(ours);
     }
-    const double alone = seconds_of([&] { write_files_alone(client.host(), folder); });
+    for (int i = 0; i < small_files; ++i)
+        if (content_on_disk(folder.native("ours " + std::to_string(i))) != content_on_disk(original))
+            throw std::runtime_error("a file has not arrived whole");
     const cost of_curl = cost_of(curl + "-H 'Connection: close' -o '" + folder.native("curl #1") + "' '" +
                                  url + '?' + range + '\'');
     {
