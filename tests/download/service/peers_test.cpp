@@ -32,11 +32,17 @@ void expect_download(download_client& client, download_order order, const std::f
     EXPECT_EQ(gcid_of(*task), without_line_end(python.find_line("")));
 }
 
-void expect_failure(download_client& client, download_order order) {
-    SCOPED_TRACE(order.url);
+// Runs them at once, because each waits for the timer that notices its failure.
+void expect_failures(download_client& client, std::vector<download_order> orders) {
     const scratch_folder folder;
-    order.folder = folder.path("");
-    EXPECT_EQ(client.run(client.open(order)), EXIT_FAILED);
+    std::vector<com_ptr<IP2spTask6>> tasks;
+    for (download_order& order : orders) {
+        order.folder = folder.path("");
+        order.name = std::to_string(tasks.size());
+        ASSERT_EQ(tasks.emplace_back(client.open(order))->Start(), S_OK);
+    }
+    for (std::size_t n = 0; n < tasks.size(); ++n)
+        EXPECT_EQ(client.wait_for_end(tasks[n].get()), EXIT_FAILED) << "order " << n << ": " << orders[n].url;
     EXPECT_THAT(names_on_disk(folder.native()), IsEmpty());
 }
 
@@ -53,7 +59,7 @@ TEST(from_the_storage_service, a_file_of_several_chunks_arrives) {
     for (const bool as_sync_engine : {true, false})
         expect_download(client, {.url = url, .as_sync_engine = as_sync_engine}, original);
     EXPECT_EQ(service.protocol_errors(), "");
-    expect_failure(client, {url + "00"}); // another session
+    expect_failures(client, {download_order{url + "00"}}); // another session
 }
 
 struct variant {
@@ -121,19 +127,17 @@ TEST_P(from_nginx, a_file_arrives_over_the_connections_that_are_allowed) {
     expect_sizes(server, {8'000'000});
 }
 
-TEST_P(from_nginx, redirects_lead_to_another_host_but_not_in_a_circle) {
+TEST_P(from_nginx, a_redirect_leads_to_another_host) {
     const nginx_server target(options("", "127.0.0.2"));
     const nginx_server first(options("absolute_redirect off; location /near { return 301 /far; }"
-                                     "location /round { return 307 /round; }"
                                      "location /far { return 302 " +
                                      target.url("file.bin") + "; }"));
     expect_download(client, order(first.url("near")), put(target, "file.bin", 3'000'000));
-    expect_failure(client, order(first.url("round")));
 }
 
-TEST_P(from_nginx, a_missing_file_fails) {
-    const nginx_server server(options());
-    expect_failure(client, order(server.url("missing")));
+TEST_P(from_nginx, a_missing_file_and_a_circle_of_redirects_fail) {
+    const nginx_server server(options("absolute_redirect off; location /round { return 307 /round; }"));
+    expect_failures(client, {order(server.url("missing")), order(server.url("round"))});
 }
 
 // A task's settings make no difference to a proxy, and squid is slow to start.
@@ -172,14 +176,16 @@ TEST(through_a_proxy, a_wrong_login_fails_and_nothing_bypasses_it) {
     const fast_clock clock(100);
     download_client client;
     plugin_support::module_setting.set_string("ssl", "ca_file", authority.ca_file());
+    std::vector<download_order> orders;
     for (const nginx_server* const server : {&plain, &secure}) {
         server->files().write("file", "secret");
         for (const auto& [type, port] : {std::pair(plugin_support::HTTP_PROXY, squid.port()),
                                          {plugin_support::SOCKS5_PROXY, socks.port()}})
-            expect_failure(client, {.url = server->url("file"),
-                                    .proxy = {type, "127.0.0.1", port, proxy_server::user, "wrong"}});
-        EXPECT_EQ(server->access_log(), "");
+            orders.push_back({.url = server->url("file"),
+                              .proxy = {type, "127.0.0.1", port, proxy_server::user, "wrong"}});
     }
+    expect_failures(client, orders);
+    EXPECT_EQ(plain.access_log() + secure.access_log(), "");
 }
 
 TEST(over_https, a_certificate_of_an_unknown_authority_fails) {
@@ -187,7 +193,7 @@ TEST(over_https, a_certificate_of_an_unknown_authority_fails) {
     const nginx_server server({authority.issue()});
     server.files().write("file", "secret");
     download_client client;
-    expect_failure(client, {server.url("file")});
+    expect_failures(client, {download_order{server.url("file")}});
 }
 
 } // namespace
