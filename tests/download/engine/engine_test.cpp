@@ -71,7 +71,7 @@ protected:
         parameters.is_name_given = true;
         info.file_info_ptr()->set_folder(folder.path(""));
         info.file_info_ptr()->set_file_name("file");
-        engine.emplace(*owner, info, parameters);
+        run([&] { engine.emplace(*owner, info, parameters); });
     }
     ~the_engine() override {
         run([&] { engine.reset(); });
@@ -84,13 +84,13 @@ protected:
     // Returns when the files exist, and some time has passed. The download would need minutes more.
     void start_slowly() {
         run([&] { engine->get_download_limiter()->SetLimit(4000); });
-        engine->post_message(message_start, 0, 0);
+        run([&] { engine->on_start(); });
         owner->files_created.acquire();
         const std::uint32_t now = platform::tick();
         wait_until([&] { return platform::tick() - now > 20; });
     }
     void stop() {
-        engine->post_message(message_stop, 0, 0);
+        run([&] { engine->on_stop(); });
         owner->ends.acquire();
     }
     void finish() {
@@ -109,8 +109,11 @@ protected:
 
 TEST_F(the_engine, reports_the_quality_of_a_run_once_and_without_secrets) {
     start_slowly();
-    engine->post_message(message_stop, 0, 0);
-    stop();
+    run([&] {
+        engine->on_stop();
+        engine->on_stop();
+    });
+    owner->ends.acquire();
     ASSERT_EQ(hub->reports.size(), 1u);
     const cmd_report_res_quality& report = hub->reports.front();
     EXPECT_EQ(report.file_size, content.size());
@@ -148,7 +151,7 @@ TEST_F(the_engine, lets_a_stop_cover_a_restart_that_still_waits) {
 
 TEST_F(the_engine, fails_without_a_dispatcher) {
     run([&] { plugin_support::module_host = nullptr; });
-    engine->post_message(message_start, 0, 0);
+    run([&] { engine->on_start(); });
     owner->ends.acquire();
     EXPECT_THAT(owner->events, ElementsAre("started", "ended 12"));
 }
@@ -156,7 +159,7 @@ TEST_F(the_engine, fails_without_a_dispatcher) {
 TEST_F(the_engine, notices_that_no_source_is_left_whatever_its_period) {
     plugin_support::module_setting.set_int64("task_control", "timer_slice", 0);
     std::filesystem::remove(server.files().native() / "sample");
-    engine->post_message(message_start, 0, 0);
+    run([&] { engine->on_start(); });
     owner->ends.acquire();
     EXPECT_THAT(owner->events, ElementsAre("started", "ended 12"));
 }

@@ -46,8 +46,7 @@ p2s_task_event_handler::p2s_task_event_handler(engine_owner& owner, task_informa
     : owner_(owner), info_(info), parameters_(parameters),
       run_(new task_run(*this, owner, info, parameters)) {
     reset_ids(info_, parameters_.url.get());
-    if (parameters_.is_continued_task && failed(send_message(message_restore, 0, 0)))
-        info_.error.error_code = error_cannot_continue;
+    if (parameters_.is_continued_task) restore();
 }
 
 void p2s_task_event_handler::restore() {
@@ -55,29 +54,19 @@ void p2s_task_event_handler::restore() {
     parameters_.is_restored = true;
 }
 
-void p2s_task_event_handler::on_message(std::uint32_t type, std::intptr_t object, std::intptr_t argument) {
-    if (type == message_restore) return restore(); // the owner is still under construction
+void p2s_task_event_handler::on_message(std::uint32_t type, std::intptr_t, std::intptr_t) {
     const com_ptr<IUnknown> alive = owner_.hold();
-    if (alive) {
-        switch (type) {
-        case message_start: on_start(); break;
-        case message_continue: continue_prev_download(*reinterpret_cast<continue_record*>(object)); break;
-        case message_request_cid: run_->request_cid(); break;
-        case message_stop: on_stop(); break;
-        case message_wind_down:
-            if (ctrl_state_ == STATE_STOPPING) wind_down();
-            break;
-        case message_report_end: on_exited(); break;
-        case message_restart:
-            if (exit_state_ && !is_end_owed_) begin_next_run();
-            break;
-        }
+    if (!alive) return;
+    switch (type) {
+    case message_request_cid: run_->request_cid(); break;
+    case message_wind_down:
+        if (ctrl_state_ == STATE_STOPPING) wind_down();
+        break;
+    case message_report_end: on_exited(); break;
+    case message_restart:
+        if (exit_state_ && !is_end_owed_) begin_next_run();
+        break;
     }
-    on_message_canceled(type, object, argument);
-}
-
-void p2s_task_event_handler::on_message_canceled(std::uint32_t type, std::intptr_t object, std::intptr_t) {
-    if (type == message_continue) delete reinterpret_cast<continue_record*>(object);
 }
 
 // Starting.

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "download/tasks/engine/task_figures.h"
-#include "download/tasks/engine/task_messages.h"
 #include "download/tasks/engine/task_run.h"
 #include "plugin_support/framework_client/timeout_handler.h"
 
@@ -10,13 +9,21 @@
 
 namespace ferrant {
 
+// What turns a pre-download into a full download.
+struct continue_record {
+    std::int32_t mode_value = 0;
+    std::string file_name; // empty: the file keeps its name
+    std::string folder;
+    std::string task_text;
+};
+
 // The engine of one download task: starts, stops and restarts its runs, and reports their ends.
 //
 // The owner's events come from deep inside pipes, files and dispatcher, and may call back. So no call takes
 // any of those apart: a stop, an end and a restart each wait for a message of their own.
 //
-// The constructor and post_message may be called from any thread. Everything else, the destructor too, is for
-// the frame thread only (or for any one thread once the frame's loop has ended).
+// Frame thread only, the constructor and the destructor too (or any one thread once the frame's loop has
+// ended).
 class p2s_task_event_handler final : private plugin_support::asyn_message_handler,
                                      private plugin_support::timeout_handler,
                                      private task_run::listener {
@@ -24,9 +31,6 @@ public:
     // All three must outlive the engine. A continued task's files are opened before it returns.
     p2s_task_event_handler(engine_owner& owner, task_information& info, task_parameters& parameters);
     ~p2s_task_event_handler() override { close(); }
-
-    // Queues a task_message.
-    using asyn_message_handler::post_message;
 
     // The life cycle.
 
@@ -42,7 +46,6 @@ public:
     // Returns how it has ended: as stopped, unless only its notice was still to come.
     exit_type shut_down();
 
-    bool is_running() const { return is_end_owed_; }
     // Returns true if an on_ended is still to come.
     bool is_active() const { return is_end_owed_ || restart_ != restart_wish::none; }
 
@@ -76,6 +79,8 @@ public:
 
     // Figures.
 
+    // Has the CID computed as soon as its bytes are there.
+    void request_cid() { post_message(message_request_cid, 0, 0); }
     std::int32_t get_result_code() const { return info_.error.failure_code(); }
     std::int32_t get_origin_status() const { return ferrant::get_origin_status(run_->store()); }
     search_status get_search_status() const { return ferrant::get_search_status(info_, run_->store()); }
@@ -87,6 +92,14 @@ public:
     task_statistics get_statistics() const { return ferrant::get_statistics(run_->store()); }
 
 private:
+    // What it posts to itself. The messages of the files and the pipes go to the run, so that they end with
+    // it.
+    enum task_message : std::uint32_t {
+        message_report_end = 7,
+        message_wind_down = 11, // closes the pipes of a run that was stopped
+        message_request_cid = 23,
+        message_restart = 107, // ignored unless the engine has ended
+    };
     enum control_state {
         STATE_IDLE, // not started, or ended
         STATE_RUNNING,
@@ -96,8 +109,8 @@ private:
     };
     enum class restart_wish { none, run, run_and_stop };
 
-    void on_message(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override;
-    void on_message_canceled(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override;
+    void on_message(std::uint32_t type, std::intptr_t, std::intptr_t) override;
+    void on_message_canceled(std::uint32_t, std::intptr_t, std::intptr_t) override {}
     void on_timeout(std::uint32_t timer_id) override;
 
     void on_file_result(file_operation operation, task_error error) override;

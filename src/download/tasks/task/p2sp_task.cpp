@@ -243,7 +243,7 @@ HRESULT CP2spTask::GetAlternativeName(IStringSetter* name) {
 HRESULT CP2spTask::GetCid(IStringSetter* cid) {
     return on_frame([&] {
         if (info_.is_tcid_ok) return return_id(info_.cid, cid);
-        if (engine_) engine_->post_message(message_request_cid, 0, 0);
+        if (engine_) engine_->request_cid();
         return E_FAIL;
     });
 }
