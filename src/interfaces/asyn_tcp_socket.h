@@ -14,3 +14,12 @@ struct IAsynTcpSocket : IAsynIoDevice {
     virtual HRESULT SetSocketParam(std::int32_t receive_timeout) = 0; // milliseconds; -1 for none
     virtual HRESULT SetRecvBufferSize(std::uint32_t size) = 0;
 };
+
+// What a socket with a connection of its own, a plain or a SOCKS5 one, knows about the other end.
+struct IAsynTcpPeerInfo : IUnknown {
+    static constexpr guid iid = "{B3F1486E-27C9-4D05-9A61-E84C0D7F52A3}"_guid;
+
+    // Returns S_OK if the peer has ended its stream or reset the connection, and S_FALSE otherwise. It reads
+    // nothing, so it suits a connection that was kept idle.
+    virtual HRESULT HasPeerClosed() = 0;
+};

@@ -65,7 +65,7 @@ void CAsynTcpListener::OnLayerComplete(CAsynIoOperation& operation, const layer_
     com_ptr<CAsynTcpSocket> connection;
     if (record.result_error() == 0)
         connection = platform::make_object<CAsynTcpSocket>(engine_, std::move(record.accepted));
-    operation.SetOpObject(connection.get());
+    operation.SetOpObject(static_cast<IAsynTcpSocket*>(connection.get()));
     operation.deliver();
 }
 

@@ -57,4 +57,9 @@ HRESULT CAsynTcpSocket::SetRecvBufferSize(std::uint32_t size) {
     return S_OK;
 }
 
+HRESULT CAsynTcpSocket::HasPeerClosed() {
+    if (!in_frame_thread()) return E_ACCESSDENIED;
+    return socket_.has_peer_closed() ? S_OK : S_FALSE;
+}
+
 } // namespace framework

@@ -12,7 +12,7 @@ struct IAsynPlainTcpSocket : IAsynTcpSocket {
 
 // A TCP connection's COM object. It is open from Connect, even a failed one, until Close, and may then
 // connect again.
-class CAsynTcpSocket final : public CAsynIoDevice<IAsynPlainTcpSocket> {
+class CAsynTcpSocket final : public CAsynIoDevice<IAsynPlainTcpSocket, IAsynTcpPeerInfo> {
 public:
     explicit CAsynTcpSocket(singleton_instance& engine) : CAsynIoDevice(engine), socket_(engine) {}
     CAsynTcpSocket(singleton_instance& engine, platform::accepted_socket accepted)
@@ -26,6 +26,7 @@ public:
     HRESULT GetPeerAddress(std::uint32_t* address, std::uint16_t* port) override;
     HRESULT SetSocketParam(std::int32_t receive_timeout) override;
     HRESULT SetRecvBufferSize(std::uint32_t size) override;
+    HRESULT HasPeerClosed() override;
 
     // Marks the socket as open and returns its device, for a layer that connects it with a record of its own.
     asyn_socket_device& open_device() {

@@ -35,7 +35,7 @@ HRESULT CAsynSock5TcpListener::Accept(IAsynIoOperation* operation) {
     }
     return platform::catch_bad_alloc([&] {
         negotiate(*client, socks_negotiation(proxy_), [this, client](const socks_address&) {
-            client->SetOpObject(std::exchange(connection_, nullptr).get());
+            client->SetOpObject(static_cast<IAsynTcpSocket*>(std::exchange(connection_, nullptr).get()));
         });
     });
 }

@@ -10,7 +10,7 @@ namespace framework {
 // A TCP connection through a SOCKS5 proxy. Its inner socket is the connection to the proxy: the negotiation
 // runs on it first, the client's transfers afterwards. It negotiates once until it is closed.
 class CAsynSock5TcpSocket final
-    : public socket_layer<platform::com_object<IAsynProxyTcpSocket>, CAsynTcpSocket> {
+    : public socket_layer<platform::com_object<IAsynProxyTcpSocket, IAsynTcpPeerInfo>, CAsynTcpSocket> {
 public:
     CAsynSock5TcpSocket(singleton_instance& engine, plugin_support::proxy_info proxy)
         : socket_layer(platform::make_object<CAsynTcpSocket>(engine)), manager_(engine.io_manager),
@@ -25,6 +25,7 @@ public:
     HRESULT Write(IAsynIoOperation* operation) override { return inner_->Write(operation); }
     HRESULT ReadComplete(IAsynIoOperation* operation) override { return inner_->ReadComplete(operation); }
     HRESULT WriteComplete(IAsynIoOperation* operation) override { return inner_->WriteComplete(operation); }
+    HRESULT HasPeerClosed() override { return inner_->HasPeerClosed(); }
 
 private:
     void* find_other_interface(const guid& id) override;

@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <netinet/tcp.h>
+#include <poll.h>
 
 namespace platform {
 namespace {
@@ -84,6 +85,15 @@ std::optional<endpoint> local_endpoint(handle socket) {
 
 std::optional<endpoint> peer_endpoint(handle socket) {
     return query_endpoint<::getpeername>(socket);
+}
+
+bool has_peer_closed(handle socket) {
+    pollfd state{.events = POLLRDHUP};
+    with_descriptor(socket, [&](int it) {
+        state.fd = it;
+        return ::poll(&state, 1, 0) < 0 ? errno : 0;
+    });
+    return state.revents & POLLRDHUP;
 }
 
 bool set_receive_buffer(handle socket, std::uint32_t bytes) {

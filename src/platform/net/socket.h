@@ -38,6 +38,9 @@ bool connect(handle socket, endpoint peer);
 std::optional<endpoint> local_endpoint(handle socket);
 std::optional<endpoint> peer_endpoint(handle socket);
 
+// Returns true if the peer has ended its stream or reset the connection, even if bytes remain to be read.
+bool has_peer_closed(handle socket);
+
 bool set_receive_buffer(handle socket, std::uint32_t bytes);
 bool set_send_buffer(handle socket, std::uint32_t bytes);
 bool set_time_to_live(handle socket, std::uint32_t hops);

@@ -80,6 +80,11 @@ bool asyn_socket_device::get_remote_address(sockaddr_in& address) const {
     return fill_in(address, *socket_, &IAsynTcpSocket::GetPeerAddress);
 }
 
+bool asyn_socket_device::has_peer_closed() const {
+    const com_ptr<IAsynTcpPeerInfo> peer = socket_.as<IAsynTcpPeerInfo>();
+    return peer && peer->HasPeerClosed() == S_OK;
+}
+
 asyn_socket_device_imp::asyn_socket_device_imp(com_ptr<IAsynTcpSocket> accepted)
     : asyn_socket_device(accepted ? std::move(accepted) : create_socket()) {}
 

@@ -38,6 +38,9 @@ public:
     bool get_local_address(sockaddr_in& address) const;
     bool get_remote_address(sockaddr_in& address) const;
 
+    // Returns true if the peer has ended its stream or reset the connection. It reads nothing.
+    virtual bool has_peer_closed() const;
+
     // Returns the outermost socket, without a new reference.
     IAsynTcpSocket* get_socket() const { return socket_.get(); }
 
@@ -61,6 +64,10 @@ class socket_device_decorator : public asyn_socket_device {
 public:
     ~socket_device_decorator() override {
         if (inner_) close();
+    }
+
+    bool has_peer_closed() const override {
+        return asyn_socket_device::has_peer_closed() || inner_->has_peer_closed();
     }
 
     // Returns the inner device, which then outlives this one. The decorator must not be used afterwards.

@@ -1,5 +1,6 @@
 #include "plugin_support/transport/reply_reader.h"
 
+#include "platform/text/text.h"
 #include "plugin_support/base/assertion.h"
 #include "plugin_support/text/decimal.h"
 #include "plugin_support/wire/byte_stream.h"
@@ -19,6 +20,14 @@ std::optional<std::size_t> announced_length(std::string_view head) {
     const std::int64_t length = string_to_int64(std::string(rest.substr(0, rest.find('\r'))));
     if (length < 0 || length > std::int64_t{reply_reader::max_announced_length}) return std::nullopt;
     return static_cast<std::size_t>(length);
+}
+
+// A match in "Proxy-Connection" counts too.
+bool announces_close(std::string_view head) {
+    std::string text = platform::to_lower(head);
+    std::erase(text, ' ');
+    if (text.find("connection:close") != text.npos) return true;
+    return head.starts_with("HTTP/1.0") && text.find("connection:keep-alive") == text.npos;
 }
 
 } // namespace
@@ -62,6 +71,7 @@ void reply_reader::read_http_head(std::size_t new_bytes) {
     content_length_ = announced_length(head);
     const bool carries_command = content_length_ != 0u && head.find("200 OK") != head.npos;
     is_broken_ = !content_length_ || (framing_ == framing::wrapped_command && !carries_command);
+    ends_connection_ = announces_close(head);
     bytes_.erase(0, head.size());
 }
 

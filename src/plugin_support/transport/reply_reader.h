@@ -30,6 +30,9 @@ public:
     bool is_complete() const { return !is_broken_ && content_length_ == bytes_.size(); }
     bool is_broken() const { return is_broken_; }
 
+    // Returns true if an HTTP head has said that no other request may follow on this connection.
+    bool ends_connection() const { return ends_connection_; }
+
     // Returns the number of bytes that have arrived, without an HTTP head.
     std::size_t content_received() const;
     // Returns the content of a complete reply.
@@ -48,6 +51,7 @@ private:
     std::string bytes_; // an HTTP head is removed when it is complete
     std::optional<std::size_t> content_length_;
     bool is_broken_ = false;
+    bool ends_connection_ = false;
 };
 
 } // namespace plugin_support

@@ -83,7 +83,7 @@ std::optional<std::string> request_transport::peer_address() const {
 void request_transport::start_request(const server_route& route, std::string body, reply_reader reply) {
     vorhelm_assert(!is_busy() && !(route.is_tls && route.has_http_proxy()));
     last_activity_ = platform::tick();
-    if (route != route_) close_connection();
+    if (route != route_ || (device_ && device_->has_peer_closed())) close_connection();
     route_ = route;
     asyn_io_operation* const operation = create_operation(max_piece_length);
     if (!operation) return fail({request_error::not_prepared});
@@ -104,8 +104,7 @@ void request_transport::begin_sending() {
     send_next();
 }
 
-// The head shares its piece with the body. Sent alone, it would make TCP hold a short body back until the
-// server's delayed acknowledgement.
+// The head shares its piece with the body, so that a short request is one write and one packet.
 void request_transport::send_next() {
     request& current = *request_;
     if (current.sent == current.piece_end) {
@@ -145,8 +144,10 @@ void request_transport::on_received(std::string_view bytes) {
         return fail_stage(request_error::not_prepared);
     if (reply.is_broken()) return fail_stage(request_error::bad_reply);
     if (!reply.is_complete()) return receive_next();
+    const bool is_last = reply.ends_connection();
     std::string content = std::move(reply).take_content();
     end_request();
+    if (is_last) close_connection();
     on_reply(std::move(content));
 }
 

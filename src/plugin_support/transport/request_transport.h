@@ -35,7 +35,8 @@ struct request_failure {
 // idle and its timers are killed, and it does not touch itself afterwards: the callback may start the next
 // request or destroy the object. A failure may be reported before `start_request` returns.
 //
-// Only a complete reply leaves the connection open, and only a request on the same route reuses it.
+// Only a complete reply leaves the connection open, and only a request on the same route reuses it, unless
+// the peer has closed it or said that it will. A request is never sent twice: it may have had its effect.
 class request_transport : private asyn_io_handler, protected timeout_handler {
 public:
     static constexpr std::int32_t connect_priority = 50;

@@ -63,6 +63,21 @@ TEST(reply_reader, gives_the_same_result_wherever_a_reply_is_split) {
     }
 }
 
+TEST(reply_reader, notices_when_no_other_request_may_follow) {
+    const std::pair<std::string, bool> cases[] = {
+        {"HTTP/1.1 200 OK", false},
+        {"HTTP/1.1 200 OK\r\nconnection:Close", true},
+        {"HTTP/1.1 200 OK\r\nProxy-Connection: close", true},
+        {"HTTP/1.0 200 OK", true},
+        {"HTTP/1.0 200 OK\r\nConnection: Keep-Alive", false},
+    };
+    for (const auto& [start, expected] : cases) {
+        reply_reader reader = http;
+        reader.feed(start + "\r\nContent-Length: 17\r\n\r\nConnection: close");
+        EXPECT_EQ(reader.ends_connection(), expected) << start;
+    }
+}
+
 TEST(reply_reader, refuses_more_bytes_than_were_announced) {
     EXPECT_EQ(read(http, {http_reply("200 OK", " 2", "abc")}), "broken");
     EXPECT_EQ(read(bare, {"gg\0\0\0\2abc"s}), "broken");

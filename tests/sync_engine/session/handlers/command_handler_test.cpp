@@ -1,8 +1,6 @@
 // The command handlers against a server that the test plays byte by byte.
 #include "sync_engine/session/handlers/handler_rig.h"
 
-#include <netinet/tcp.h>
-
 namespace halvesta {
 namespace {
 
@@ -20,6 +18,13 @@ std::string response(char code, const std::string& body) {
 }
 const std::string authcode_response = response(104, "\0\0\0\0\0\4code"s);
 const std::string commit_response = response(107, std::string(26, '\0'));
+
+void grant_socks_request(const plain_socket& connection) {
+    connection.receive(connection.receive(2).at(1)); // the methods
+    connection.send("\5\0"s);
+    connection.receive(10); // the target
+    connection.send("\5\0\0\1\0\0\0\0\0\0"s);
+}
 
 class command_handlers : public testing::Test {
 protected:
@@ -63,10 +68,7 @@ TEST_F(command_handlers, wrap_a_command_for_the_server_or_for_an_http_proxy) {
 TEST_F(command_handlers, keep_the_password_of_a_socks_proxy_from_the_server) {
     rig_.proxy.apply({SOCKS5_PROXY, "127.0.0.1", server_.port(), "me", "pw"}, 0);
     const plain_socket connection = connection_of([&] { rig_.authcode->send("session"); });
-    connection.receive(connection.receive(2).at(1)); // the methods
-    connection.send("\5\0"s);
-    connection.receive(10); // the target
-    connection.send("\5\0\0\1\0\0\0\0\0\0"s);
+    grant_socks_request(connection);
     EXPECT_THAT(read_request(connection).head, AllOf(HasSubstr("POST / "), Not(HasSubstr("Proxy"))));
     connection.send(http_ok(authcode_response));
     EXPECT_EQ(next(), "authcode code");
@@ -212,6 +214,38 @@ TEST_F(command_handlers, send_queued_commits_over_one_connection_and_close_it_wh
     }
     rig_.skip(5'000);
     EXPECT_EQ(connection.receive(1), "");
+}
+
+TEST_F(command_handlers, connect_anew_when_the_kept_connection_was_closed_meanwhile) {
+    for (const std::int32_t type : {NO_PROXY, SOCKS5_PROXY, HTTP_PROXY}) {
+        rig_.proxy.apply({type, "127.0.0.1", server_.port()}, 0);
+        plain_socket connection;
+        for (const char* name : {"a", "b"}) {
+            rig_.run([&] { rig_.commit_folder(name); });
+            ASSERT_EQ(connection.receive(1), "") << "the commit goes over the old connection";
+            connection = server_.accept();
+            if (type == SOCKS5_PROXY) grant_socks_request(connection);
+            read_request(connection);
+            connection.send(http_ok(commit_response));
+            EXPECT_EQ(next(), "commit ok");
+            end_stream(connection);
+        }
+    }
+}
+
+TEST_F(command_handlers, leave_a_connection_that_the_server_is_about_to_close) {
+    const plain_socket first = connection_of([&] {
+        rig_.commit_folder("a");
+        rig_.commit_folder("b");
+    });
+    read_request(first);
+    first.send("HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 65\r\n\r\n" + commit_response);
+    EXPECT_EQ(next(), "commit ok");
+    ASSERT_EQ(first.receive(1), "");
+    const plain_socket second = server_.accept();
+    read_request(second);
+    second.send(http_ok(commit_response));
+    EXPECT_EQ(next(), "commit ok");
 }
 
 TEST_F(command_handlers, drop_queued_commits_when_a_callback_resets_or_destroys_their_handler) {

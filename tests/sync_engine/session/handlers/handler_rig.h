@@ -17,6 +17,8 @@
 
 #include <condition_variable>
 #include <deque>
+#include <netinet/tcp.h>
+#include <thread>
 
 namespace halvesta {
 
@@ -245,6 +247,16 @@ inline http_message read_request(const framework::plain_socket& connection) {
         found == std::string::npos ? 0 : std::stoul(request.head.substr(found + field.size()));
     if (length > 0) request.body = connection.receive(length);
     return request;
+}
+
+// Ends the stream, and returns when that has reached the client.
+inline void end_stream(const framework::plain_socket& connection) {
+    ASSERT_EQ(shutdown(connection.get(), SHUT_WR), 0);
+    tcp_info info{};
+    socklen_t length = sizeof info;
+    while (getsockopt(connection.get(), IPPROTO_TCP, TCP_INFO, &info, &length) == 0 &&
+           info.tcpi_state == TCP_FIN_WAIT1)
+        std::this_thread::yield();
 }
 
 inline std::string http_ok(const std::string& body) {

@@ -93,6 +93,19 @@ TEST_F(web_requests, post_bodies_of_any_size_over_one_connection) {
     }
 }
 
+TEST_F(web_requests, connect_anew_when_the_kept_connection_was_closed_meanwhile) {
+    plain_socket connection;
+    for (const char* reply : {"first", "second"}) {
+        std::future<std::string> outcome = post("body");
+        ASSERT_EQ(connection.receive(1), "") << "the request goes over the old connection";
+        connection = server_.accept();
+        read_request(connection);
+        connection.send(http_ok(reply));
+        EXPECT_EQ(outcome.get(), reply);
+        end_stream(connection);
+    }
+}
+
 TEST_F(web_requests, keep_to_the_upload_limit) {
     rig_.run([&] { rig_.upload_limiter->SetLimit(100'000); });
     const std::string body = random_bytes(250'000);
