@@ -1,9 +1,9 @@
 #include "sync_engine/session/web/account_requests.h"
 
 #include "plugin_support/crypto/digest.h"
+#include "plugin_support/url/url_codec.h"
 #include "sync_engine/base/cmd.h"
 #include "sync_engine/base/numbers.h"
-#include "sync_engine/base/text.h"
 #include "sync_engine/state/preferences/product_key.h"
 
 #include <array>
@@ -52,6 +52,13 @@ std::optional<std::int32_t> read_errno(std::string_view body) {
     return number;
 }
 
+// Escapes the text so that a server decodes exactly it. url_escape would leave "&", "+" and "%41" alone.
+std::string query_value(std::string_view text) {
+    std::string escaped;
+    for (const char& each : text) escaped += plugin_support::url_encode_reserved({&each, 1});
+    return escaped;
+}
+
 } // namespace
 
 void register_handler::start(const std::string& user_name, const std::string& password_text) {
@@ -83,7 +90,7 @@ void register_handler::on_failure(const request_failure& failure) {
 void activation_handler::start(const std::string& user_name) {
     if (is_busy()) return;
     restart_timer(timer_answer, activation_timeout, false);
-    start_get("/interface/client/ephone.php?ephone=" + url_escape(user_name));
+    start_get("/interface/client/ephone.php?ephone=" + query_value(user_name));
 }
 
 void activation_handler::on_reply(std::string) {

@@ -46,6 +46,16 @@ TEST(handlers_with_service, log_in_and_ping_on_every_route_without_tls) {
     }
 }
 
+TEST(handlers_with_service, log_in_under_the_name_that_was_registered_whatever_it_holds) {
+    const storage_service service;
+    const squid_server squid(squid_server::forwards::to_loopback);
+    handler_rig rig(service.port());
+    rig.proxy.apply(proxy_at(HTTP_PROXY, squid), 0);
+    for (const char* name : {"\"a'\\", "100%41", "a&b=c#d+e", "tab\t\r\n", "J\u00FCrgen \U0001F600"})
+        expect_session(rig, name);
+    EXPECT_EQ(service.protocol_errors(), "");
+}
+
 setting_values tls_settings(const test_authority& authority, const stunnel_server& tunnel) {
     return {{"halvesta/schema_type_protocol", "3"},
             {"halvesta/https_port", std::to_string(tunnel.port())},

@@ -172,13 +172,13 @@ TEST_F(web_requests, register_only_with_a_text_that_is_the_number_0) {
 
 TEST_F(web_requests, activate_each_account_under_its_own_escaped_name) {
     EXPECT_EQ(outcome_of([&] { rig_.activation->start("first"); }, "\r\n\r\n"), "activation failed 1");
-    EXPECT_EQ(outcome_of([&] { rig_.activation->start("a b\r\n"); },
+    EXPECT_EQ(outcome_of([&] { rig_.activation->start("a b\r\n%41+&#"); },
                          "HTTP/1.1 404 No\r\nContent-Length: 0\r\n\r\n"),
               "activated");
-    EXPECT_EQ(request_.head, "GET /interface/client/ephone.php?ephone=a%20b%0D%0A HTTP/1.1\r\n" +
-                                 host_line() +
-                                 "Connection: Keep-Alive\r\n"
-                                 "User-Agent: Mozilla/4.0 (compatible; MSIE 6.0; Windows NT 5.1)\r\n\r\n");
+    EXPECT_EQ(request_.head,
+              "GET /interface/client/ephone.php?ephone=a%20b%0D%0A%2541%2B%26%23 HTTP/1.1\r\n" + host_line() +
+                  "Connection: Keep-Alive\r\n"
+                  "User-Agent: Mozilla/4.0 (compatible; MSIE 6.0; Windows NT 5.1)\r\n\r\n");
 }
 
 TEST_F(web_requests, accept_only_four_bytes_as_a_download_error) {
