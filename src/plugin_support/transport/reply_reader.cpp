@@ -22,6 +22,11 @@ std::optional<std::size_t> announced_length(std::string_view head) {
     return static_cast<std::size_t>(length);
 }
 
+std::int32_t status_of(std::string_view head) {
+    const std::size_t blank = head.find(' ');
+    return blank == head.npos ? 0 : string_to_long(std::string(head.substr(blank + 1, 3)));
+}
+
 // A match in "Proxy-Connection" counts too.
 bool announces_close(std::string_view head) {
     std::string text = platform::to_lower(head);
@@ -71,6 +76,7 @@ void reply_reader::read_http_head(std::size_t new_bytes) {
     content_length_ = announced_length(head);
     const bool carries_command = content_length_ != 0u && head.find("200 OK") != head.npos;
     is_broken_ = !content_length_ || (framing_ == framing::wrapped_command && !carries_command);
+    http_status_ = status_of(head);
     ends_connection_ = announces_close(head);
     bytes_.erase(0, head.size());
 }

@@ -30,6 +30,8 @@ public:
     bool is_complete() const { return !is_broken_ && content_length_ == bytes_.size(); }
     bool is_broken() const { return is_broken_; }
 
+    // Returns the status code of the HTTP head, or 0 if there is none yet.
+    std::int32_t http_status() const { return http_status_; }
     // Returns true if an HTTP head has said that no other request may follow on this connection.
     bool ends_connection() const { return ends_connection_; }
 
@@ -50,6 +52,7 @@ private:
     std::size_t bare_header_length_ = 0;
     std::string bytes_; // an HTTP head is removed when it is complete
     std::optional<std::size_t> content_length_;
+    std::int32_t http_status_ = 0;
     bool is_broken_ = false;
     bool ends_connection_ = false;
 };

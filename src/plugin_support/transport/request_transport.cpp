@@ -26,7 +26,7 @@ std::string text_of(request_error code) {
     case request_error::connect_failed: return "cannot connect";
     case request_error::send_failed: return "cannot send";
     case request_error::receive_failed: return "the connection has ended";
-    case request_error::bad_reply: return "the reply is malformed";
+    case request_error::bad_reply: return "the reply is not usable";
     case request_error::bad_checksum: return "the reply does not match the key";
     case request_error::not_prepared: return "the request cannot be prepared";
     }
@@ -54,7 +54,10 @@ std::size_t copy_piece(std::string_view head, std::string_view body, std::size_t
 } // namespace
 
 std::string request_failure::to_string() const {
-    return text_of(code) + (detail != 0 ? " (error " + std::to_string(detail) + ')' : "");
+    std::string text = text_of(code);
+    if (detail != 0) text += " (error " + std::to_string(detail) + ')';
+    if (http_status != 0) text += " (HTTP status " + std::to_string(http_status) + ')';
+    return text;
 }
 
 request_transport::request_transport(com_ptr<ISpeedLimit> write_limit)
@@ -160,7 +163,8 @@ void request_transport::check_started(HRESULT result) {
 }
 
 void request_transport::fail_stage(request_error code, std::int32_t detail) {
-    fail({code, detail, request_->stage, request_->reply.content_received()});
+    const reply_reader& reply = request_->reply;
+    fail({code, detail, request_->stage, reply.content_received(), reply.http_status()});
 }
 
 void request_transport::fail(request_failure failure) {

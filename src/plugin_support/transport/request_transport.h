@@ -25,6 +25,7 @@ struct request_failure {
     std::int32_t detail = 0; // the framework's error, or -1 if the device refused the call
     request_stage stage = request_stage::idle;
     std::size_t received_total = 0; // bytes of the reply's content
+    std::int32_t http_status = 0;   // of a reply that is cut short or not acceptable, if it has one
 
     std::string to_string() const; // for logs
 };

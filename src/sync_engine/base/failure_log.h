@@ -2,24 +2,24 @@
 
 #include "platform/debug_text.h"
 
+#include <set>
 #include <string>
 
 namespace halvesta {
 
-// Logs why something that is retried has failed, but not the same reason twice in a row.
+// Logs why something that is retried has failed, each reason once until it succeeds.
 class failure_log {
 public:
     explicit failure_log(std::string subject) : subject_(std::move(subject)) {}
 
     void note_failure(const std::string& reason) {
-        if (reason != last_reason_) platform::write_debug_text(subject_ + " has failed: " + reason);
-        last_reason_ = reason;
+        if (logged_.insert(reason).second) platform::write_debug_text(subject_ + " has failed: " + reason);
     }
-    void note_success() { last_reason_.clear(); }
+    void note_success() { logged_.clear(); }
 
 private:
     const std::string subject_;
-    std::string last_reason_;
+    std::set<std::string> logged_;
 };
 
 } // namespace halvesta

@@ -1,6 +1,8 @@
 // The command handlers against a server that the test plays byte by byte.
 #include "sync_engine/session/handlers/handler_rig.h"
 
+#include <syslog.h>
+
 namespace halvesta {
 namespace {
 
@@ -136,6 +138,22 @@ TEST_F(command_handlers, give_up_on_a_silent_server_and_ignore_a_second_start_me
         EXPECT_EQ(connection.receive(1), "");
         EXPECT_THAT(std::exchange(event_counters, {}), ElementsAre(Pair(each.counter, 1)));
     }
+}
+
+TEST_F(command_handlers, log_each_reason_once_until_a_command_succeeds) {
+    const std::string refused = "HTTP/1.1 407 Who are you\r\n\r\n", garbled = http_ok("garbled");
+    openlog("log", LOG_PERROR, LOG_USER);
+    testing::internal::CaptureStderr();
+    for (const std::string& reply :
+         {refused, garbled, refused, garbled, http_ok(authcode_response), refused}) {
+        ask_for_authcode().send(reply);
+        next();
+    }
+    const std::string lines = testing::internal::GetCapturedStderr();
+    openlog(nullptr, 0, LOG_USER);
+    EXPECT_EQ(lines, "log: the authcode command has failed: the reply is not usable (HTTP status 407)\n"
+                     "log: the authcode command has failed: the reply is not usable\n"
+                     "log: the authcode command has failed: the reply is not usable (HTTP status 407)\n");
 }
 
 TEST_F(command_handlers, let_a_callback_restart_reset_or_destroy_its_handler) {
