@@ -116,6 +116,37 @@ TEST_F(command_handlers, count_a_failed_getstring_by_how_far_it_came) {
     }
 }
 
+TEST(command_handler, counts_a_getstring_that_gets_no_connection) {
+    const framework::reserved_port closed;
+    handler_rig rig(closed.port(), {{"halvesta/halvesta_web_server", ""}}); // the probe fails
+    EXPECT_EQ(rig.outcome_of([&] { rig.getstring->send("anna", rig.digest); }), "getstring failed 2");
+
+    const framework::plain_listener silent_proxy;
+    rig.proxy.apply({SOCKS5_PROXY, "127.0.0.1", silent_proxy.port()}, 0);
+    rig.run([&] { rig.getstring->send("anna", rig.digest); });
+    rig.skip(10'000);
+    EXPECT_EQ(rig.outcomes.next(), "getstring failed 5");
+    EXPECT_THAT(event_counters, ElementsAre(Pair("32303", 1), Pair("32308", 1)));
+}
+
+TEST(command_handler, gives_an_update_and_a_commit_minutes_where_sockets_have_no_timeout) {
+    const framework::plain_listener silent;
+    handler_rig rig(silent.port(), {{"system/force_win98", "1"}});
+    const auto outcome_after = [&](std::uint32_t time, const command_handler& handler) {
+        const plain_socket connection = silent.accept();
+        read_request(connection);
+        rig.skip(time - 60'000);
+        rig.run([&] { EXPECT_TRUE(handler.is_busy()); });
+        rig.skip(60'000);
+        return rig.outcomes.next();
+    };
+    rig.run([&] { rig.update->send("s", 0); });
+    EXPECT_EQ(outcome_after(180'000, *rig.update), "update timed out");
+    rig.run([&] { rig.commit_folder("a"); });
+    EXPECT_EQ(outcome_after(300'000, *rig.commit), "commit a timed out");
+    EXPECT_THAT(event_counters, ElementsAre(Pair("32603", 1), Pair("32703", 1)));
+}
+
 TEST_F(command_handlers, give_up_on_a_silent_server_and_ignore_a_second_start_meanwhile) {
     const struct {
         std::function<void()> send;
