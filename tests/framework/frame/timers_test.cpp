@@ -65,8 +65,10 @@ TEST(timer_manager, keeps_the_order_of_timers_due_together) {
     std::string fired;
     named_timer a(timers, fired, 'a'), b(timers, fired, 'b'), c(timers, fired, 'c');
     for (named_timer* timer : {&c, &a, &b}) {
-        platform::set_tick64(wrap);
-        timers.set_timer(*timer, minute);
+        do {
+            platform::set_tick64(wrap);
+            timers.set_timer(*timer, minute);
+        } while (platform::tick64() != wrap); // the clock runs on
     }
     platform::set_tick64(wrap + 2 * minute);
     fire_due(timers);
