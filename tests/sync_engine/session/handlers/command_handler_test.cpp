@@ -265,6 +265,17 @@ TEST_F(command_handlers, send_queued_commits_over_one_connection_and_close_it_wh
     EXPECT_EQ(connection.receive(1), "");
 }
 
+TEST_F(command_handlers, stop_the_idle_time_when_another_commit_comes) {
+    read_request(connection_of([&] { rig_.commit_folder("a"); }));
+    EXPECT_EQ(next(), "commit a failed");
+    const plain_socket connection = connection_of([&] { rig_.commit_folder("b"); });
+    read_request(connection);
+    rig_.skip(6'000);
+    rig_.run([] {});
+    connection.send(http_ok(commit_response));
+    EXPECT_EQ(next(), "commit ok");
+}
+
 TEST_F(command_handlers, connect_anew_when_the_kept_connection_was_closed_meanwhile) {
     for (const std::int32_t type : {NO_PROXY, SOCKS5_PROXY, HTTP_PROXY}) {
         rig_.proxy.apply({type, "127.0.0.1", server_.port()}, 0);
