@@ -136,6 +136,32 @@ TEST_F(a_task, restarts_after_its_end_when_asked_on_the_frame_thread) {
     EXPECT_THAT(client.ends(task.get()), ElementsAre(EXIT_STOPPED, EXIT_COMPLETED));
 }
 
+TEST_F(a_task, counts_as_started_while_its_start_waits_for_the_frame_thread) {
+    const com_ptr<IP2spTask6> task = start_slow_task(order());
+    task->Stop();
+    task->SetSpeedLimit(ITask::download_limit, nullptr);
+    client.host().run([&] {
+        std::jthread([&] { EXPECT_EQ(task->Start(), S_OK); }).join();
+        EXPECT_FALSE(is_stop_event_set(*task));
+        EXPECT_EQ(task->Stop(), S_OK); // must not overtake that start
+    });
+    EXPECT_EQ(client.wait_for_end(task.get(), 2), EXIT_STOPPED);
+}
+
+TEST_F(a_task, lets_a_stop_wait_for_the_run_of_a_pending_restart_too) {
+    const com_ptr<IP2spTask6> task = start_slow_task(order());
+    std::jthread stopper;
+    client.host().run([&] {
+        task->Stop();
+        task->Start();
+        stopper = std::jthread([&] {
+            EXPECT_EQ(task->Stop(), S_OK);
+            EXPECT_EQ(task->IsRunning(), 0);
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(20)); // so that it mostly precedes the end
+    });
+}
+
 TEST_F(a_task, that_cannot_be_continued_ends_after_a_start_on_the_frame_thread) {
     leave_unfinished(order());
     const com_ptr<IP2spTask6> first = client.open(order()); // keeps the progress file to itself
