@@ -21,8 +21,8 @@ enum class notice_kind : std::int32_t {
     files_downloaded = 3,
     file_removed = 4, // here, because it was removed on the service
     files_removed = 5,
-    space_short = 6, // in the account
-    disk_full = 7,
+    space_short = 6,   // in the account
+    disk_full = 7,     // the message begins with a drive letter, for the program to replace
     quota_cleared = 8, // the account has space again
 };
 
@@ -36,7 +36,7 @@ enum class register_result : std::int32_t {
 };
 
 // The sync engine's events. They are raised on the frame thread, and their results are ignored. Wide texts
-// are bstrs; all texts are finished for display, and valid only during the call.
+// are bstrs; all texts are in the user's language, and valid only during the call.
 struct IHalvestaEvents : IUnknown {
     static constexpr guid iid = "{00C3A4B3-8360-4F3E-AEBE-D94168ABE741}"_guid;
 

@@ -1,9 +1,6 @@
 #include "sync_engine/session/dispatcher/user_notices.h"
 
-#include "platform/files/path.h"
-#include "sync_engine/base/file_path.h"
 #include "sync_engine/base/numbers.h"
-#include "sync_engine/base/text.h"
 #include "sync_engine/session/texts/display_texts.h"
 
 namespace halvesta {
@@ -59,12 +56,9 @@ void user_notices::notify_space_short(std::uint64_t quota, std::uint64_t waiting
     events_.FireFileNotice(notice_kind::space_short, text(text_id::space_title), message, u"");
 }
 
-// Drive letters mean nothing to the user, who knows the folder by its Linux path.
 void user_notices::notify_disk_full(std::u16string_view path) {
-    const std::string folder = file_path(std::u16string(path)).dir_name().utf8();
-    events_.FireFileNotice(
-        notice_kind::disk_full, text(text_id::space_title),
-        utf8_to_wide(platform::to_native_text(folder).value_or(folder)) + text(text_id::disk_full), u"");
+    events_.FireFileNotice(notice_kind::disk_full, text(text_id::space_title),
+                           std::u16string(path.substr(0, 1)) + text(text_id::disk_full), u"");
 }
 
 void user_notices::notify_quota_cleared() {

@@ -21,7 +21,7 @@ public:
 
     // Tells of the files that wait because the account, of `quota` bytes, is full.
     void notify_space_short(std::uint64_t quota, std::uint64_t waiting_files, std::uint64_t waiting_bytes);
-    // Names the folder of a download that failed because its disk is full.
+    // Names the drive of a download that failed because its disk is full.
     void notify_disk_full(std::u16string_view path);
     void notify_quota_cleared();
 

@@ -1,6 +1,4 @@
 #include "platform/threads/clock.h"
-#include "support/scratch_folder.h"
-#include "sync_engine/base/text.h"
 #include "sync_engine/event_log.h"
 #include "sync_engine/session/dispatcher/request_guid.h"
 #include "sync_engine/session/dispatcher/user_notices.h"
@@ -27,14 +25,13 @@ protected:
 };
 
 TEST_F(notices, read_as_sentences) {
-    const scratch_folder folder;
     notices_.notify_file_downloaded(u"C:\\Sync\\a.txt");
     notices_.notify_file_removed(u"C:\\Sync\\b");
     pass(60'000);
     notices_.notify_files_downloaded(u"C:\\Sync\\c", 1200);
     notices_.notify_files_removed(7);
     notices_.notify_space_short(1 << 30, 2, 5 << 20);
-    notices_.notify_disk_full(utf8_to_wide(folder.path("d")));
+    notices_.notify_disk_full(u"C:\\Sync\\d");
     notices_.notify_quota_cleared();
     EXPECT_THAT(
         log_->all(),
@@ -45,7 +42,7 @@ TEST_F(notices, read_as_sentences) {
             "notice 5 [Removed on another computer] [Norvek 7 items have been removed here too.] []",
             "notice 6 [Not enough space] [Your space is limited to 1.00 GB，so 2 file(s) totalling 5.00 MB "
             "cannot be uploaded.] []",
-            StartsWith("notice 7 [Not enough space] [" + folder.native().string() + " is on a full disk"),
+            StartsWith("notice 7 [Not enough space] [C is on a full disk"),
             "notice 8 [Not enough space] [] []"));
 }
 
