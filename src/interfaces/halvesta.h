@@ -29,6 +29,7 @@ struct IHalvesta : IUnknown {
 
     // Passes the name and password digest of the last log-in. Returns S_FALSE if no digest is stored.
     virtual HRESULT GetAccount(IStringSetter* name, IStringSetter* digest) = 0;
+    // Once OpenAccountData has named an account, a log-in for another ends as sync_result::refused.
     virtual HRESULT LoginWithDigest(std::uint32_t name_length, const char* name, std::uint32_t digest_length,
                                     const char* digest) = 0;
     virtual HRESULT Login(const char16_t* name, const char16_t* password) = 0;
@@ -65,9 +66,9 @@ struct IHalvesta : IUnknown {
 struct IHalvesta1 : IHalvesta {
     static constexpr guid iid = "{C2E6ED93-BA9A-47EC-882A-48C898203C3D}"_guid;
 
-    // Opens the databases in the folder base\name, which is created if necessary, and closes another
-    // account's. Returns S_FALSE if they do not open, if the name is not one path component, and for another
-    // account after Start.
+    // Opens the databases in the folder base\name, which is created if necessary. Another account's are
+    // closed, and its session ends. Returns S_FALSE if they do not open, if the name is not one path
+    // component, and for another account after Start.
     virtual HRESULT OpenAccountData(const char16_t* base, const char16_t* name) = 0;
     // Forgets what has been synced, so that folder and account are merged and nothing is removed.
     virtual HRESULT ResetSyncData() = 0;

@@ -125,6 +125,49 @@ TEST_F(account, a_log_in_under_way_does_not_end_up_in_the_next_account) {
     EXPECT_EQ(stored_account(), "bert:16");
 }
 
+// With Bert's session, Anna's journal would send her files and removals to his account.
+TEST_F(account, its_stores_never_meet_the_session_of_another) {
+    start_host();
+    sign_up(u"anna");
+    sign_up(u"bert");
+    engine_->Login(u"bert", u"secret");
+    EXPECT_EQ(log_->next_result(), "result 0");
+    ASSERT_EQ(open(u"anna"), S_OK);
+    engine_->SetSyncFolder(sync_folder);
+    engine_->Start();
+    EXPECT_THAT(log_->next("status"), HasSubstr("Not logged in"));
+
+    engine_->Login(u"ANNA", u"secret");
+    EXPECT_EQ(log_->next_result(), "result 0");
+    engine_->Login(u"bert", u"secret");
+    EXPECT_EQ(log_->next_result(), "result 1");
+    EXPECT_EQ(stored_account(), "ANNA:16");
+    engine_->RequestAuthCode();
+    EXPECT_THAT(log_->next("auth"), HasSubstr("auth 140")); // her session goes on
+}
+
+TEST_F(account, a_sink_that_opens_another_one_ends_the_log_in) {
+    std::atomic<const char*> opening_event = nullptr;
+    on_event_ = [&](const std::string& line) {
+        if (!opening_event || !line.starts_with(opening_event)) return;
+        opening_event = nullptr;
+        EXPECT_EQ(open(u"bert"), S_OK);
+    };
+    start_host();
+    sign_up(u"anna");
+    sign_up(u"bert");
+    for (const char* event : {"result 4", "space"}) {
+        ASSERT_EQ(open(u"anna"), S_OK);
+        opening_event = event;
+        engine_->Login(u"anna", u"secret");
+        log_->next(event);
+        engine_->Login(u"bert", u"wrong");
+        EXPECT_EQ(log_->next_result(), "result 1") << event;
+        EXPECT_EQ(stored_account(), "!:0") << event;
+    }
+    stop_host();
+}
+
 TEST_F(account, the_journal_is_kept_only_for_its_own_sync_root) {
     start_host();
     ASSERT_EQ(open(u"anna"), S_OK);

@@ -4,11 +4,16 @@
 #include "platform/error.h"
 #include "platform/files/directory.h"
 #include "plugin_support/base/assertion.h"
+#include "sync_engine/base/text.h"
 
 namespace halvesta {
 
 bool account_data::is_other_account(const file_path& folder) const {
     return !folder_.empty() && !paths_equal_ignore_case(folder_.text(), folder.text());
+}
+
+bool account_data::admits(std::string_view user_name) const {
+    return folder_.empty() || paths_equal_ignore_case(folder_.base_name().text(), utf8_to_wide(user_name));
 }
 
 bool account_data::open(const file_path& folder) {

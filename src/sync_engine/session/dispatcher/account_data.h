@@ -14,6 +14,8 @@ public:
 
     // Returns true if an account has been opened before, and this is not its folder.
     bool is_other_account(const file_path& folder) const;
+    // Returns true if the account that was opened last has this name, or none has been opened.
+    bool admits(std::string_view user_name) const;
     // Opens the stores and settings in the folder, which is created if necessary, in place of another
     // account's. Returns false if that fails, and then no account is open.
     bool open(const file_path& folder);

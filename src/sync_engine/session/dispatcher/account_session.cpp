@@ -27,9 +27,8 @@ account_session::~account_session() {
 }
 
 void account_session::login(login_request request) {
-    status_.notify_login_started();
     if (!logging_in()) credentials_ = std::move(request);
-    begin_login(true);
+    renew(true);
 }
 
 void account_session::renew(bool wants_ping) {
@@ -38,13 +37,14 @@ void account_session::renew(bool wants_ping) {
 }
 
 void account_session::begin_login(bool wants_ping) {
+    if (!credentials_) return; // a sink has opened another account
     if (logging_in()) {
         round_.wants_ping |= wants_ping;
         return;
     }
     round_ = {.wants_ping = wants_ping};
     step_start_ = platform::tick();
-    getstring_handler_.send(credentials_.user_name, credentials_.digest);
+    getstring_handler_.send(credentials_->user_name, credentials_->digest);
 }
 
 void account_session::on_getstring_ok(const getstring_answer& response) {
@@ -80,7 +80,7 @@ void account_session::forget() {
     getstring_handler_.reset();
     login_handler_.reset();
     authcode_handler_.reset();
-    credentials_ = {};
+    credentials_.reset();
     user_id_ = 0;
     session_id_.clear();
     logged_in_ = false;

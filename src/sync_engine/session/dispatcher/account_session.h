@@ -48,7 +48,7 @@ public:
     void request_auth_code() { authcode_handler_.send(session_id_); }
 
     bool logged_in() const { return logged_in_; }
-    const login_request& credentials() const { return credentials_; }
+    const std::optional<login_request>& credentials() const { return credentials_; } // of the last log-in
     std::uint64_t user_id() const { return user_id_; }
     const std::string& session_id() const { return session_id_; } // raw bytes; empty before the first log-in
 
@@ -66,7 +66,7 @@ private:
     status_reporter& status_;
     listener& owner_;
 
-    login_request credentials_;
+    std::optional<login_request> credentials_;
     std::uint64_t user_id_ = 0;
     std::string session_id_;
     bool logged_in_ = false;

@@ -1,5 +1,6 @@
 #include "sync_engine/session/dispatcher/sync_dispatcher.h"
 
+#include "platform/debug_text.h"
 #include "plugin_support/host_access/setting.h"
 #include "sync_engine/base/system_probes.h"
 
@@ -52,11 +53,11 @@ sync_dispatcher::~sync_dispatcher() {
 bool sync_dispatcher::open_account_data(const file_path& folder) {
     if (account_.is_other_account(folder)) {
         if (account_.started()) return false;
-        link_.on_shutdown();
-        updates_.reset();
-        session_.forget();
+        end_session();
     }
-    if (!account_.open(folder)) return false;
+    const bool opened = account_.open(folder);
+    if (session_.credentials() && !account_.admits(session_.credentials()->user_name)) end_session();
+    if (!opened) return false;
     limits_.restore();
     stores_.proxy.on_account_opened();
     return true;
@@ -67,6 +68,18 @@ bool sync_dispatcher::reset_sync_data() {
     limits_.restore();
     stores_.proxy.restore_from_account();
     return forgotten;
+}
+
+void sync_dispatcher::login(login_request request) {
+    if (account_.admits(request.user_name)) return session_.login(std::move(request));
+    platform::write_debug_text("a log-in is refused: another account's data is open");
+    status_.notify_sync_result(sync_result::refused);
+}
+
+void sync_dispatcher::end_session() {
+    link_.on_shutdown();
+    updates_.reset();
+    session_.forget();
 }
 
 void sync_dispatcher::start() {
@@ -138,14 +151,15 @@ void sync_dispatcher::update_status() {
 // failures, and none of these values is needed to go on.
 void sync_dispatcher::on_logged_in(const login_answer& answer, login_round round) {
     const bool ping = round.wants_ping && account_.started();
-    stores_.database.set_ua(session_.credentials().user_name);
-    stores_.database.set_upsec(session_.credentials().digest);
+    stores_.database.set_ua(session_.credentials()->user_name);
+    stores_.database.set_upsec(session_.credentials()->digest);
     stores_.database.index_of_url(answer.download_url);
     statistics_.report_login(round);
     link_.on_login(session_.session_id(), session_.user_id());
 
     set_space(answer.total_space, answer.used_space);
     update_status();
+    if (!session_.logged_in()) return; // a sink has opened another account
     status_.notify_sync_result(sync_result::logged_in);
     if (ping) updates_.send_ping_after_login();
 }

@@ -28,6 +28,9 @@ public:
     // fails.
     bool reset_sync_data();
 
+    // Starts a log-in. One for another account than the open one is refused at once.
+    void login(login_request request);
+
     // Starts syncing, unless it has started or there is no sync root.
     void start();
     // A pause holds back commits and the service's changes; pings and updates go on.
@@ -46,6 +49,7 @@ public:
     session_statistics& statistics() { return statistics_; }
 
 private:
+    void end_session();
     void start_timers();
     void update_work_timers();
     bool is_idle() const;

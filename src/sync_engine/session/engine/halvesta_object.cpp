@@ -103,7 +103,7 @@ HRESULT CHalvesta::LoginWithDigest(std::uint32_t name_length, const char* name, 
 }
 
 HRESULT CHalvesta::post_login(login_request request) {
-    return post([request = std::move(request)](sync_dispatcher& engine) { engine.session().login(request); });
+    return post([request = std::move(request)](sync_dispatcher& engine) { engine.login(request); });
 }
 
 HRESULT CHalvesta::RequestAuthCode() {
