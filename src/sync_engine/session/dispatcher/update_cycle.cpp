@@ -46,23 +46,33 @@ void update_cycle::on_ping_ok(const ping_answer& response) {
     if (response.root_version >= account_.root_version())
         owner_.set_space(response.total_space, response.used_space);
 
-    if (asks_for_new_login(response)) {
-        if (ping.session_id == session_.session_id()) session_.begin_login(ping.reason != ping_reason::login);
-    } else if (response.root_version > account_.root_version()) {
-        request_update();
+    if (!asks_for_new_login(response)) {
+        if (response.root_version > account_.root_version()) request_update();
+    } else if (ping.session_id == session_.session_id()) {
+        session_.begin_login(ping.reason != ping_reason::login);
+    } else {
+        repeat_with_new_session(ping);
     }
     send_owed_ping();
 }
 
-// What the service thinks of a session that has been replaced since is of no interest.
 void update_cycle::on_ping_failed(command_failure, const ping_answer* response) {
-    if (response && last_ping_.session_id == session_.session_id()) {
-        if (response->result == result_wrong_credentials || response->result == result_credentials_outdated)
-            session_.notify_failure(sync_result::refused);
-        else if (is_session_lost(response->result))
-            session_.renew(last_ping_.reason != ping_reason::login);
-    }
+    if (response) on_ping_refused(response->result);
     send_owed_ping();
+}
+
+void update_cycle::on_ping_refused(std::uint16_t result) {
+    if (last_ping_.session_id != session_.session_id())
+        repeat_with_new_session(last_ping_);
+    else if (result == result_wrong_credentials || result == result_credentials_outdated)
+        session_.notify_failure(sync_result::refused);
+    else if (is_session_lost(result))
+        session_.renew(last_ping_.reason != ping_reason::login);
+}
+
+// The log-in that the ping's answer calls for has overtaken it, and may have wanted no ping of its own.
+void update_cycle::repeat_with_new_session(const sent_ping& ping) {
+    if (ping.reason != ping_reason::login) send_ping_after_login();
 }
 
 void update_cycle::request_update() {

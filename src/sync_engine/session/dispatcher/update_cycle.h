@@ -42,10 +42,16 @@ public:
 
 private:
     enum class ping_reason { other, login };
+    struct sent_ping {
+        std::string session_id;
+        ping_reason reason = ping_reason::other;
+    };
 
     bool busy() const { return ping_handler_.is_busy() || update_handler_.is_busy(); }
     void want_ping(ping_reason reason);
     void send_owed_ping();
+    void on_ping_refused(std::uint16_t result);
+    void repeat_with_new_session(const sent_ping& ping);
     void request_update();
 
     void on_ping_ok(const ping_answer& response) override;
@@ -53,11 +59,6 @@ private:
     void on_update_ok(const update_answer& response) override;
     void on_update_failed(command_failure failure, const update_answer* response) override;
     void on_timeout(std::uint32_t timer_id) override;
-
-    struct sent_ping {
-        std::string session_id;
-        ping_reason reason = ping_reason::other;
-    };
 
     const account_data& account_;
     account_session& session_;
