@@ -72,6 +72,7 @@ struct IHalvesta1 : IHalvesta {
     virtual HRESULT OpenAccountData(const char16_t* base, const char16_t* name) = 0;
     // Forgets what has been synced, so that folder and account are merged and nothing is removed.
     virtual HRESULT ResetSyncData() = 0;
+    // After Start, syncing waits until the account is opened again.
     virtual HRESULT CloseAccountData() = 0;
     virtual HRESULT ForgetPassword() = 0;
 };

@@ -49,7 +49,6 @@ TEST_F(session, a_log_in_is_remembered_until_the_password_is_forgotten) {
 TEST_F(session, each_way_for_a_log_in_to_fail_has_its_result) {
     start_host();
     sign_up();
-    ASSERT_EQ(open(u"anna"), S_OK);
     const struct {
         const char16_t *name, *password;
         const char *fault, *result;
@@ -65,10 +64,11 @@ TEST_F(session, each_way_for_a_log_in_to_fail_has_its_result) {
     };
     for (const auto& [name, password, fault, result] : cases) {
         set_switches(fault);
+        ASSERT_EQ(open(name), S_OK);
         engine_->Login(name, password);
         EXPECT_EQ(log_->next_result(), result) << fault;
+        EXPECT_EQ(stored_account(), "!:0");
     }
-    EXPECT_EQ(stored_account(), "!:0");
 
     set_switches("login late 600000 x1");
     engine_->Login(u"anna", u"secret");
@@ -143,6 +143,47 @@ TEST_F(session, a_failed_update_is_asked_for_again) {
     wait_for_status("status 0 1 Checking for changes…");
     wait_for_status("status 0 0 Up to date");
     pass(20'000);
+    wait_for_late_answer("update");
+}
+
+// No notice tells of the commit, so only a ping that the engine sends by itself leads to the update.
+class unannounced_commit : public session {
+protected:
+    void SetUp() override {
+        start_host();
+        start_syncing();
+        set_faults("");
+        commit_elsewhere("/news");
+    }
+    void set_faults(const std::string& lines) const {
+        set_switches("notice drop\nupdate late 600000 x1\n" + lines);
+    }
+};
+
+TEST_F(unannounced_commit, is_found_after_a_log_in) {
+    log_in();
+    wait_for_late_answer("update");
+}
+
+// The first ping follows a log-in, so the log-in that it causes wants none. The second, for the auth code, is
+// refused when that log-in is over.
+TEST_F(unannounced_commit, is_found_although_a_ping_had_the_replaced_session) {
+    set_faults("authcode error 10301\nping error 10301 x2\nping late 300 x1\nping late 700 x1");
+    log_in();
+    engine_->RequestAuthCode();
+    wait_for_late_answer("update");
+}
+
+TEST_F(unannounced_commit, is_not_asked_for_until_closed_stores_are_open_again) {
+    engine_->CloseAccountData();
+    const std::size_t answers = log_->all("space").size();
+    pass(180'000);
+    wait_for_status("status 0 1 Starting…");
+    engine_->RequestAuthCode(); // takes as long as a ping would
+    log_->next("auth");
+    EXPECT_EQ(log_->all("space").size(), answers);
+
+    ASSERT_EQ(open(u"anna"), S_OK);
     wait_for_late_answer("update");
 }
 

@@ -17,16 +17,14 @@ bool account_data::admits(std::string_view user_name) const {
 }
 
 bool account_data::open(const file_path& folder) {
-    if (is_other_account(folder)) {
-        vorhelm_assert(!started());
-        database_.close();
-    }
-    folder_ = folder;
+    if (database_.is_open_in(folder)) return true;
+    vorhelm_assert(!started() || !is_other_account(folder));
+    database_.close();
     settings_.close();
+    folder_ = folder;
     if (!platform::create_directory_tree(folder.utf8(), platform::folder_access::owner_only)) {
         platform::write_debug_text("cannot create the account's folder " + folder.utf8() + ": error " +
                                    std::to_string(platform::last_error()));
-        database_.close();
         return false;
     }
     if (!database_.open(folder)) return false;

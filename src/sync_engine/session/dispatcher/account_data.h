@@ -19,6 +19,7 @@ public:
     // Opens the stores and settings in the folder, which is created if necessary, in place of another
     // account's. Returns false if that fails, and then no account is open.
     bool open(const file_path& folder);
+    bool is_open() const { return database_.is_open(); }
 
     // Forgets all that has been synced. Returns false if that cannot be stored.
     bool reset();

@@ -55,11 +55,13 @@ bool sync_dispatcher::open_account_data(const file_path& folder) {
         if (account_.started()) return false;
         end_session();
     }
+    const bool missed_news = account_.started() && !account_.is_open();
     const bool opened = account_.open(folder);
     if (session_.credentials() && !account_.admits(session_.credentials()->user_name)) end_session();
     if (!opened) return false;
     limits_.restore();
     stores_.proxy.on_account_opened();
+    if (missed_news) updates_.send_ping();
     return true;
 }
 
@@ -140,7 +142,7 @@ bool sync_dispatcher::is_idle() const {
 void sync_dispatcher::update_status() {
     status_.update_status({.online = online_,
                            .logged_in = session_.logged_in(),
-                           .started = account_.started(),
+                           .started = account_.started() && account_.is_open(),
                            .paused = paused_,
                            .scan_done = scan_done_,
                            .idle = is_idle(),

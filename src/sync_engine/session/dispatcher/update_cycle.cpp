@@ -26,6 +26,10 @@ void update_cycle::reset() {
     owed_ping_.reset();
 }
 
+bool update_cycle::can_send() const {
+    return account_.is_open() && !ping_handler_.is_busy() && !update_handler_.is_busy();
+}
+
 void update_cycle::want_ping(ping_reason reason) {
     if (account_.sync_root().empty()) return;
     if (owed_ping_ != ping_reason::login) owed_ping_ = reason;
@@ -33,7 +37,7 @@ void update_cycle::want_ping(ping_reason reason) {
 }
 
 void update_cycle::send_owed_ping() {
-    if (!owed_ping_ || busy()) return;
+    if (!owed_ping_ || !can_send()) return;
     last_ping_ = {session_.session_id(), *std::exchange(owed_ping_, std::nullopt)};
     ping_handler_.send(session_.session_id(), account_.root_version());
     owner_.on_request_sent();
@@ -76,7 +80,7 @@ void update_cycle::repeat_with_new_session(const sent_ping& ping) {
 }
 
 void update_cycle::request_update() {
-    if (!updates_allowed_ || busy()) return;
+    if (!updates_allowed_ || !can_send()) return;
     update_handler_.send(session_.session_id(), account_.root_version());
     owner_.on_request_sent();
 }

@@ -10,7 +10,8 @@ namespace halvesta {
 // if that is newer than ours. Only one of the two is under way at a time. Frame thread only.
 //
 // No news is lost. The answer under way may have been made before a change, so a ping that is wanted
-// meanwhile is owed, and goes out as soon as no command is under way.
+// meanwhile is owed, and goes out as soon as no command is under way. Nothing goes out while the account's
+// stores are closed, because our root version is then unknown.
 class update_cycle final : private ping_listener,
                            private update_listener,
                            private plugin_support::timeout_handler {
@@ -47,7 +48,7 @@ private:
         ping_reason reason = ping_reason::other;
     };
 
-    bool busy() const { return ping_handler_.is_busy() || update_handler_.is_busy(); }
+    bool can_send() const;
     void want_ping(ping_reason reason);
     void send_owed_ping();
     void on_ping_refused(std::uint16_t result);
