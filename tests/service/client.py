@@ -73,9 +73,9 @@ class RunningService:
         with open(self.folder + "/log") as log:
             return log.read()
 
-    def wait_for_log(self, text):
+    def wait_for_log(self, text, times=1):
         deadline = time.monotonic() + TIMEOUT
-        while text not in self.log():
+        while self.log().count(text) < times:
             if time.monotonic() > deadline:
                 raise TimeoutError(f"the service has not logged {text!r}")
             time.sleep(0.01)

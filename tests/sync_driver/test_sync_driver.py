@@ -108,12 +108,6 @@ class News(DriverTest):
         self.quit(self.driver)
         self.assertEqual(self.driver.printed("space")[-1], self.used)
 
-    def commit_during_a_late(self, command):
-        self.service.switch(f"{command} late 1000 x1")
-        self.commit()
-        self.service.wait_for_log(f"{command}: the answer is late")
-        self.commit()
-
     def test_the_service_reads_every_scrambler(self):
         for scrambler in 0, 2, 3:
             self.quit(self.driver)
@@ -126,11 +120,19 @@ class News(DriverTest):
         self.assertEqual(self.service.log(), "")
 
     def test_a_commit_during_a_ping(self):
-        self.commit_during_a_late("ping")
+        """The late ping must find no news, or the update that follows would show the commit anyway."""
+        self.quit(self.driver)
+        self.service.switch("ping late 1000 x2")
+        self.driver = self.start()
+        self.service.wait_for_log("ping: the answer is late", times=2)  # the last of the start
+        self.commit()
         self.expect_last_commit()
 
     def test_a_commit_during_an_update(self):
-        self.commit_during_a_late("update")
+        self.service.switch("update late 1000 x1")
+        self.commit()
+        self.service.wait_for_log("update: the answer is late")
+        self.commit()
         self.expect_last_commit()
 
     def test_a_commit_after_the_service_was_killed(self):
@@ -154,8 +156,8 @@ class News(DriverTest):
         self.driver.expect("result", 0)
         time.sleep(1)  # time for hundreds
         self.quit(self.driver)
-        # The first log-in, and two for each reason to ping: the start and the notice.
-        self.assertLessEqual(self.driver.printed("result").count(0), 5)
+        # The first log-in, and two for each reason to ping: the start, the end of the scan and the notice.
+        self.assertLessEqual(self.driver.printed("result").count(0), 7)
 
 
 if __name__ == "__main__":
