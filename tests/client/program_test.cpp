@@ -66,6 +66,8 @@ private:
 TEST(norvek, unloads_its_plugins_before_it_ends) {
     started_norvek norvek;
     ASSERT_TRUE(norvek.prints("loaded Halvesta.dll"));
+    ASSERT_TRUE(
+        norvek.prints("Missing: the update control\n")); // and not the engine, whose load may still fail
     ASSERT_TRUE(norvek.prints("runs. Ctrl-C ends it."));
     EXPECT_EQ(norvek.end(SIGINT), 0);
     EXPECT_TRUE(norvek.prints("unloaded Halvesta.dll"));
