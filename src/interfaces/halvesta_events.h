@@ -37,6 +37,8 @@ enum class register_result : std::int32_t {
 
 // The sync engine's events. They are raised on the frame thread, and their results are ignored. Wide texts
 // are bstrs; all texts are in the user's language, and valid only during the call.
+//
+// A sink may call the engine, but must neither stop the host nor unload the engine from inside an event.
 struct IHalvestaEvents : IUnknown {
     static constexpr guid iid = "{00C3A4B3-8360-4F3E-AEBE-D94168ABE741}"_guid;
 
