@@ -31,8 +31,8 @@ public:
         platform::endpoint from;
         const auto length = platform::receive_datagram(socket_.get(), buffer, sizeof buffer, from);
         if (!length) return {};
-        const std::string packet = udp_unscramble({buffer, *length}).value();
-        return {static_cast<std::uint8_t>(packet.at(1)), packet.substr(39), from};
+        const std::optional<std::string> packet = udp_unscramble({buffer, *length});
+        return {static_cast<std::uint8_t>(packet.value().at(1)), packet->substr(39), from};
     }
     // Waits for the next request with this code, and drops others.
     request receive(link_command code) {
