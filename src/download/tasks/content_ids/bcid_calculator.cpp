@@ -10,6 +10,8 @@ namespace {
 
 // About as much is hashed in one call, which takes a few milliseconds.
 constexpr std::uint64_t max_bytes_per_pump = 2 * max_block_size;
+// For a smaller block, starting a thread would cost about as much as it saves.
+constexpr std::uint32_t min_background_block = 512 * 1024;
 
 } // namespace
 
@@ -24,6 +26,7 @@ void bcid_calculator::add_blocks(const std::vector<std::uint32_t>& blocks) {
 }
 
 void bcid_calculator::set_pending_blocks(const std::vector<std::uint32_t>& finished) {
+    finish_background();
     bcids_info kept(bcids_.block_size());
     for (const std::uint32_t index : finished) {
         if (const content_id* bcid = bcids_.find(index)) {
@@ -37,6 +40,7 @@ void bcid_calculator::set_pending_blocks(const std::vector<std::uint32_t>& finis
 }
 
 void bcid_calculator::forget_blocks(const range_queue& ranges) {
+    finish_background();
     bcids_.erase_overlapping(ranges);
     const auto is_touched = [&](std::uint32_t index) {
         return ranges.intersects(bcids_.block_range(index, 0));
@@ -67,20 +71,28 @@ void bcid_calculator::pump() {
             continue;
         }
         vorhelm_assert(bytes <= wanted.length());
-        hash_.update(buffer_.get(), bytes);
-        hashed_ += bytes;
         total += bytes;
+        if (hashed_ == 0 && bytes == wanted.length() && hash_in_background(bytes)) continue;
+        hash_.update(buffer_.bytes.get(), bytes);
+        hashed_ += bytes;
         if (bytes == wanted.length()) finish_block();
     }
     post(run_succeeded);
 }
 
 void bcid_calculator::clear_operation() {
+    finish_background();
     operation_ = nullptr;
     posted_ = false;
 }
 
+bcids_info& bcid_calculator::get_bcids() {
+    finish_background();
+    return bcids_;
+}
+
 bcids_info bcid_calculator::take_new_bcids() {
+    finish_background();
     bcids_info taken(bcids_.block_size());
     for (const std::uint32_t index : std::exchange(new_blocks_, {}))
         if (const content_id* bcid = bcids_.find(index)) taken.set(index, *bcid);
@@ -107,19 +119,47 @@ bool bcid_calculator::waits_for(const range_queue& ranges) const {
 }
 
 std::uint32_t bcid_calculator::read(range wanted) {
-    if (buffer_size_ < wanted.length()) {
-        buffer_ = std::make_unique_for_overwrite<std::uint8_t[]>(wanted.length());
-        buffer_size_ = wanted.length();
+    if (buffer_.size < wanted.length())
+        buffer_ = {std::make_unique_for_overwrite<std::uint8_t[]>(wanted.length()), wanted.length()};
+    return transfer_->read_now(buffer_.bytes.get(), wanted);
+}
+
+// Hands the block at the front, which is all in the buffer, to a thread. Returns false if the caller has to
+// hash it. So blocks that come faster than the thread hashes them slow the download, and do not pile up.
+bool bcid_calculator::hash_in_background(std::uint32_t length) {
+    if (length < min_background_block || posted_) return false;
+    operation_->get()->SetIoResult(run_succeeded, 0);
+    try {
+        background_bcid_ =
+            std::async(std::launch::async, [bytes = buffer_.bytes.get(), length, operation = operation_] {
+                const content_id bcid = sha1_buffer(bytes, length);
+                operation->post_complete();
+                return bcid;
+            });
+    } catch (const std::system_error&) {
+        return false; // no thread
     }
-    return transfer_->read_now(buffer_.get(), wanted);
+    posted_ = true;
+    std::swap(buffer_, background_buffer_);
+    background_block_ = queue_.front();
+    drop_block();
+    return true;
+}
+
+void bcid_calculator::finish_background() {
+    if (background_bcid_.valid()) store(background_block_, background_bcid_.get());
 }
 
 void bcid_calculator::finish_block() {
     content_id bcid;
     hash_.final(bcid);
-    bcids_.set(queue_.front(), bcid);
-    new_blocks_.push_back(queue_.front());
+    store(queue_.front(), bcid);
     drop_block();
+}
+
+void bcid_calculator::store(std::uint32_t index, const content_id& bcid) {
+    bcids_.set(index, bcid);
+    new_blocks_.push_back(index);
 }
 
 void bcid_calculator::drop_block() {
@@ -139,12 +179,13 @@ void bcid_calculator::post(run_result result) {
 }
 
 void bcid_calculator::cancel(run_result result) {
+    finish_background();
     queue_.clear();
     restart_block();
     bcids_.clear();
     new_blocks_.clear();
-    buffer_.reset();
-    buffer_size_ = 0;
+    buffer_ = {};
+    background_buffer_ = {};
     post(result);
 }
 

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <future>
 #include <memory>
 #include <vector>
 
@@ -16,8 +17,11 @@ namespace ferrant {
 //
 // A run lasts from `start` until the owner has received the operation's completion and called
 // `clear_operation`. The operation is posted exactly once for each run. A run may end with blocks still
-// queued, so that a long queue does not hold up the frame thread: the owner then starts the next. Frame
-// thread only.
+// queued, so that a long queue does not hold up the frame thread: the owner then starts the next.
+//
+// The first block of a run, if it is large, is hashed on a thread of its own, which then posts the operation;
+// the frame thread meanwhile receives the next. Whatever reads or forgets BCIDs waits for that thread first,
+// so it is as if the block had been hashed at once. Frame thread only.
 class bcid_calculator final : public file_io_read_complete_callback {
 public:
     // The error code of the completed operation.
@@ -58,8 +62,8 @@ public:
     void reset() { cancel(run_reset); }
 
     // The calculated BCIDs. The owner sets their block size before it queues a block.
-    bcids_info& get_bcids() { return bcids_; }
-    const bcids_info& get_bcids() const { return bcids_; }
+    bcids_info& get_bcids();
+    const bcids_info& get_bcids() const { return bcids_; } // does not wait: a block may still be missing
     // Returns those of get_bcids() that were calculated, or kept by set_pending_blocks, since the last call.
     bcids_info take_new_bcids();
 
@@ -68,10 +72,18 @@ public:
     void on_unit_error(std::uint32_t) override {} // the writer reports it
 
 private:
+    struct read_space {
+        std::unique_ptr<std::uint8_t[]> bytes;
+        std::uint64_t size = 0;
+    };
+
     range unhashed_range() const;
     bool waits_for(const range_queue& ranges) const;
     std::uint32_t read(range wanted);
+    bool hash_in_background(std::uint32_t length);
+    void finish_background();
     void finish_block();
+    void store(std::uint32_t index, const content_id& bcid);
     void drop_block();
     void restart_block();
     void post(run_result result);
@@ -85,11 +97,15 @@ private:
     std::deque<std::uint32_t> queue_;
     plugin_support::sha1_context hash_; // of the first `hashed_` bytes of the block at the front
     std::uint32_t hashed_ = 0;
-    std::unique_ptr<std::uint8_t[]> buffer_; // kept between runs: nearly every block has a run of its own
-    std::uint64_t buffer_size_ = 0;
+    read_space buffer_; // kept between runs: nearly every block has a run of its own
 
     plugin_support::asyn_io_operation* operation_ = nullptr; // the owner's; set exactly during a run
-    bool posted_ = false;
+    bool posted_ = false;                                    // or about to be, by the thread
+
+    std::uint32_t background_block_ = 0; // has left the queue
+    read_space background_buffer_;
+    // Valid until it is stored. Declared after the buffer, because its destruction waits for the thread.
+    std::future<content_id> background_bcid_;
 };
 
 } // namespace ferrant

@@ -52,7 +52,8 @@ protected:
     std::vector<std::uint32_t> blocks_of(const bcids_info& bcids) const {
         std::vector<std::uint32_t> blocks;
         for (const auto& [index, bcid] : bcids) {
-            const std::string bytes = cache.content.substr(index * block, block);
+            const std::uint64_t size = calculator.get_bcids().block_size();
+            const std::string bytes = cache.content.substr(index * size, size);
             EXPECT_EQ(bcid, sha1_buffer(bytes.data(), bytes.size())) << "block " << index;
             blocks.push_back(index);
         }
@@ -174,6 +175,46 @@ TEST_F(bcid_calculator_test, leaves_the_frame_thread_between_parts_of_a_long_que
     EXPECT_GT(calculator.pending_count(), 0);
     for (bool started = true; started;) run([&] { started = start(); });
     EXPECT_EQ(calculated(), blocks);
+}
+
+TEST_F(bcid_calculator_test, treats_a_block_on_the_other_thread_as_if_it_were_hashed_already) {
+    cache.content = sample_file(3 * max_block_size);
+    const struct {
+        const char* name;
+        std::function<void()> meanwhile;
+        std::vector<std::uint32_t> expected;
+    } cases[] = {
+        {"nothing", [] {}, {0}},
+        {"more blocks",
+         [&] {
+             start({2, 1});
+         },
+         {0, 1, 2}},
+        {"a discard", [&] { calculator.forget_blocks(range(5, 1)); }, {}},
+        {"a reset", [&] { calculator.reset(); }, {}},
+    };
+    for (const auto& [name, meanwhile, expected] : cases) {
+        SCOPED_TRACE(name);
+        results.clear();
+        run([&] {
+            calculator.reset();
+            calculator.get_bcids().set_block_size(max_block_size);
+            start({0});
+            meanwhile();
+            EXPECT_EQ(blocks_of(calculator.take_new_bcids()), expected);
+        });
+        EXPECT_THAT(results, ElementsAre(run_succeeded));
+        EXPECT_EQ(calculated(), expected);
+    }
+}
+
+TEST_F(bcid_calculator_test, ends_the_run_from_the_other_thread_when_nobody_waits_for_it) {
+    cache.content = sample_file(max_block_size);
+    calculator.get_bcids().set_block_size(max_block_size);
+    run([&] { start({0}); });
+    for (bool is_running = true; is_running;) run([&] { is_running = calculator.is_running(); });
+    EXPECT_THAT(results, ElementsAre(run_succeeded));
+    EXPECT_THAT(calculated(), ElementsAre(0));
 }
 
 } // namespace
