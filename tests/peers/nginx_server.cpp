@@ -7,6 +7,11 @@ nginx_server::nginx_server(const nginx_options& options)
     start();
 }
 
+// nginx misses a SIGTERM that comes just before it begins to wait, and then runs on.
+nginx_server::~nginx_server() {
+    if (program_) kill();
+}
+
 void nginx_server::start() {
     program_.emplace("nginx -e stderr -p " + own_.native().string() + " -c nginx.conf 2>&1");
     // It names its event method once it listens.

@@ -18,6 +18,7 @@ struct nginx_options {
 class nginx_server {
 public:
     explicit nginx_server(const nginx_options& options = {});
+    ~nginx_server();
 
     std::uint16_t port() const { return place_.port(); }
     const scratch_folder& files() const { return files_; } // what it serves
