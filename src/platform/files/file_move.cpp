@@ -12,16 +12,34 @@
 namespace platform {
 namespace {
 
-// Deletes a file only if its identity, size and write time still match `then`; otherwise returns
-// sharing_violation. Many programs save by replacing the file with a new one.
+// Returns an unused name in the same folder as `name`.
+std::string temporary_beside(std::string_view name) {
+    return std::string(name.substr(0, name.rfind('/') + 1)) + temporary_name();
+}
+
+// Returns sharing_violation unless the file's identity, size and write time still match `then`.
+std::uint32_t check_unchanged(entry_name file, const struct stat& then) {
+    struct stat now;
+    if (fstatat(file.folder, file.name, &now, AT_SYMLINK_NOFOLLOW) != 0) return file_error(errno);
+    const bool unchanged = id_of(now) == id_of(then) && now.st_size == then.st_size &&
+                           now.st_mtim.tv_sec == then.st_mtim.tv_sec &&
+                           now.st_mtim.tv_nsec == then.st_mtim.tv_nsec;
+    return unchanged ? no_error : sharing_violation;
+}
+
+// Deletes a file only if it is unchanged. Many programs save by replacing the file with a new one, which may
+// happen right after a check. So the file is renamed first, checked again, and put back if it is another.
 std::uint32_t unlink_unchanged(entry_name file, const struct stat& then) {
-    return change_names({file}, [&]() -> std::uint32_t {
-        struct stat now;
-        if (fstatat(file.folder, file.name, &now, AT_SYMLINK_NOFOLLOW) != 0) return file_error(errno);
-        const bool unchanged = id_of(now) == id_of(then) && now.st_size == then.st_size &&
-                               now.st_mtim.tv_sec == then.st_mtim.tv_sec &&
-                               now.st_mtim.tv_nsec == then.st_mtim.tv_nsec;
-        return unchanged ? result_of(unlinkat(file.folder, file.name, 0)) : sharing_violation;
+    const std::string temporary = temporary_beside(file.name);
+    const entry_name aside{file.folder, temporary.c_str()};
+    return change_names({file}, [&] {
+        if (const std::uint32_t error = check_unchanged(file, then)) return error;
+        if (const std::uint32_t error = rename_claimed(file, aside, if_exists::fail)) return error;
+        std::uint32_t error = check_unchanged(aside, then);
+        if (error == no_error) error = result_of(unlinkat(aside.folder, aside.name, 0));
+        // If a still newer file has taken the name, this one stays under the temporary name.
+        if (error != no_error) rename_claimed(aside, file, if_exists::fail);
+        return error;
     });
 }
 
@@ -39,8 +57,7 @@ std::uint32_t copy_to(const native_place& target, if_exists existing, bool& repl
     const entry_name place{target.folder(), target.name()};
     if (target.exists() && existing == if_exists::fail) return already_exists;
     if (target.exists() && is_directory(place)) return access_denied;
-    const std::string_view name = target.name();
-    const std::string temporary = std::string(name.substr(0, name.rfind('/') + 1)) + temporary_name();
+    const std::string temporary = temporary_beside(target.name());
     const entry_name temporary_entry{target.folder(), temporary.c_str()};
     if (const std::uint32_t error = make(temporary_entry)) return error;
     std::uint32_t error = rename_entry(temporary_entry, place, if_exists::fail);

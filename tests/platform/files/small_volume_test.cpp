@@ -116,22 +116,25 @@ TEST_P(small_volume_files, are_not_lost_when_others_save_or_move_them_meanwhile)
         fs::remove(moved);
     }
 
-    elsewhere.write("a.bin", std::string(3 << 20, 'x'));
-    elsewhere.write("new", "new");
-    std::atomic<bool> ended = false;
-    std::thread editor([&] {
-        const auto has_copy = [&] {
-            return std::ranges::any_of(names_on_disk(volume.native()),
-                                       [](const std::string& name) { return name.starts_with('~'); });
-        };
-        while (!ended && !has_copy()) {
-        }
-        fs::rename(elsewhere.native() / "new", old);
-    });
-    move();
-    ended = true;
-    editor.join();
-    EXPECT_EQ(content_on_disk(old), "new");
+    // An editor saves during the copy, or when the copy has its name and the source is about to be deleted.
+    for (int round = 0; round < 20; ++round) {
+        const char awaited = round == 0 ? '~' : 'a';
+        elsewhere.write("a.bin", std::string(round == 0 ? 3 << 20 : 1, 'x'));
+        elsewhere.write("new", "new");
+        std::atomic<bool> ended = false;
+        std::thread editor([&] {
+            const auto is_awaited = [&](const std::string& name) { return name.starts_with(awaited); };
+            while (!ended && std::ranges::none_of(names_on_disk(volume.native()), is_awaited)) {
+            }
+            fs::rename(elsewhere.native() / "new", old);
+        });
+        move();
+        ended = true;
+        editor.join();
+        ASSERT_EQ(content_on_disk(old), "new") << round;
+        ASSERT_THAT(names_on_disk(elsewhere.native()), testing::ElementsAre("a.bin"));
+        fs::remove(moved);
+    }
 }
 
 TEST_P(small_volume_files, arrive_as_links_when_they_were_links) {
