@@ -90,11 +90,16 @@ void driver::retry_later(step what) {
     if (!retry_timer_) failure_ = "cannot set a timer";
 }
 
+bool driver::check(HRESULT result, const std::string& request) {
+    if (result != S_OK) failure_ = "the engine refuses to " + request;
+    return result == S_OK;
+}
+
 void driver::on_line(const std::string& line) {
     if (line == "pause")
-        engine_.Pause();
+        check(engine_.Pause(), "pause");
     else if (line == "resume")
-        engine_.Resume();
+        check(engine_.Resume(), "resume");
     else if (line == "quit")
         quits_ = true;
     else if (!line.empty())
@@ -116,8 +121,7 @@ void driver::on_sync_result(sync_result result) {
     case sync_result::logged_in:
         retry_timer_.reset();
         if (std::exchange(started_, true)) return;
-        engine_.SetSyncFolder(folder_.c_str());
-        engine_.Start();
+        if (check(engine_.SetSyncFolder(folder_.c_str()), "take the folder")) check(engine_.Start(), "start");
         return;
     case sync_result::unreachable:
     case sync_result::timed_out:

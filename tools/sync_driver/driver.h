@@ -25,9 +25,11 @@ private:
     using step = void (driver::*)();
 
     void open_account();
-    void register_account() { engine_.Register(account_.c_str(), password_.c_str()); }
-    void log_in() { engine_.Login(account_.c_str(), password_.c_str()); }
+    void register_account() { check(engine_.Register(account_.c_str(), password_.c_str()), "register"); }
+    void log_in() { check(engine_.Login(account_.c_str(), password_.c_str()), "log in"); }
     void retry_later(step what);
+    // Returns true if the engine has accepted a call. Otherwise the run fails, since no event will follow.
+    bool check(HRESULT result, const std::string& request);
 
     void on_line(const std::string& line);
     void on_register_result(register_result result);
