@@ -17,14 +17,14 @@ class small_volume {
 public:
     static constexpr std::size_t size = 8 << 20;
 
-    // The type is "tmpfs" or "ext4".
+    // The type is "tmpfs", "ext4", or "ramfs", whose size has no limit.
     explicit small_volume(const std::string& type, std::size_t bytes = size) {
         const std::string length = std::to_string(bytes);
         std::filesystem::create_directory(native());
-        mounted_ = has_own_mounts_ &&
-                   (type == "tmpfs" ? mount("", native().c_str(), "tmpfs", 0, ("size=" + length).c_str()) == 0
-                                    : runs("truncate -s " + length + ' ' + image()) &&
-                                          runs("mkfs.ext4 -qm0 " + image()) && mount_image());
+        mounted_ = has_own_mounts_ && (type == "ext4" ? runs("truncate -s " + length + ' ' + image()) &&
+                                                            runs("mkfs.ext4 -qm0 " + image()) && mount_image()
+                                                      : mount("", native().c_str(), type.c_str(), 0,
+                                                              ("size=" + length).c_str()) == 0);
     }
     ~small_volume() {
         if (mounted_) umount2(native().c_str(), MNT_DETACH);

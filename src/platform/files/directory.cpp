@@ -50,6 +50,7 @@ file_info info_from_type(std::uint8_t type) {
     info.attributes = type == DT_DIR   ? attribute_directory
                       : type == DT_LNK ? attribute_link
                                        : attribute_normal;
+    info.is_special = type == DT_FIFO || type == DT_SOCK || type == DT_CHR || type == DT_BLK;
     return info;
 }
 

@@ -22,6 +22,9 @@ enum file_attribute : std::uint32_t {
 // walk must not follow links, or it may never end.
 struct file_info {
     std::uint32_t attributes = 0;
+    bool is_special = false;     // neither file, folder nor link: a FIFO, socket or device; its size is 0
+    bool is_mount_point = false; // another file system, or another folder, is mounted here
+    bool has_birth_time = false;
     std::uint64_t size = 0;
     file_time created = 0; // the last-write time if the file system keeps no birth time
     file_time accessed = 0;
@@ -29,6 +32,7 @@ struct file_info {
 
     bool is_directory() const { return attributes & attribute_directory; }
     bool is_link() const { return attributes & attribute_link; }
+    file_time birth_time() const { return has_birth_time ? created : 0; } // 0 if the file system keeps none
 };
 
 std::optional<file_info> get_file_info(std::string_view path);

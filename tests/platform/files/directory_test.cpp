@@ -84,6 +84,44 @@ TEST(directory, reports_size_times_and_type_with_each_name) {
     EXPECT_EQ(get_file_info(scratch.path("TO FILE"))->written, info(2).written);
 }
 
+TEST(directory, tells_what_is_no_plain_file_or_folder) {
+    const small_volume volume("tmpfs");
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    for (const char* name : {"bound", "plain"}) fs::create_directory(volume.native() / name);
+    for (const char* name : {"bound file", "file"}) std::ofstream(volume.native() / name);
+    const auto bind = [&](const char* from, const char* to) {
+        return mount((volume.native() / from).c_str(), (volume.native() / to).c_str(), "", MS_BIND, "") == 0;
+    };
+    ASSERT_TRUE(bind("plain", "bound") && bind("file", "bound file"));
+    ASSERT_EQ(mkfifo((volume.native() / "pipe").c_str(), 0600), 0);
+    fs::create_symlink("pipe", volume.native() / "to pipe");
+
+    std::vector<std::string> special, mounted;
+    const auto listing = list_directory(volume.path(""));
+    for (const auto& [name, info, has_info] : *listing) {
+        if (name == "." || name == "..") continue;
+        if (info.is_special) special.emplace_back(name);
+        if (info.is_mount_point) mounted.emplace_back(name);
+        const auto same = get_file_info(volume.path(std::string(name)));
+        EXPECT_EQ(same->is_special, info.is_special) << name;
+        EXPECT_EQ(same->is_mount_point, info.is_mount_point) << name;
+    }
+    EXPECT_THAT(special, ElementsAre("pipe", "to pipe"));
+    EXPECT_THAT(mounted, ElementsAre("bound", "bound file"));
+    EXPECT_TRUE(get_file_info(volume.path(""))->is_mount_point);
+}
+
+TEST(directory, has_a_birth_time_only_where_the_file_system_keeps_one) {
+    const small_volume keeps("ext4"), lacks("ramfs");
+    if (!keeps || !lacks) GTEST_SKIP() << "mounting is not allowed here";
+    for (const auto* volume : {&keeps, &lacks}) {
+        fs::create_directory(volume->native() / "folder");
+        const auto info = get_file_info(volume->path("folder"));
+        EXPECT_EQ(info->birth_time(), volume == &keeps ? info->created : 0);
+        EXPECT_NE(info->created, 0);
+    }
+}
+
 TEST(directory, is_made_once) {
     const scratch_folder scratch;
     EXPECT_TRUE(create_directory(scratch.path("One")));

@@ -11,6 +11,11 @@ bool is_hidden(std::string_view path) {
     return name.starts_with('.') && name != "." && name != "..";
 }
 
+// Some file systems report the start of 1970 where they have recorded no birth.
+bool has_birth_time(const struct ::statx& status) {
+    return status.stx_mask & STATX_BTIME && (status.stx_btime.tv_sec != 0 || status.stx_btime.tv_nsec != 0);
+}
+
 std::uint32_t attributes_of(const struct ::statx& status, std::string_view name) {
     std::uint32_t attributes = 0;
     if (S_ISDIR(status.stx_mode))
@@ -37,6 +42,9 @@ timespec to_timespec(file_time time) {
 file_info to_file_info(const struct ::statx& status, std::string_view name) {
     file_info info;
     info.attributes = attributes_of(status, name);
+    info.is_special = !S_ISREG(status.stx_mode) && !S_ISDIR(status.stx_mode) && !S_ISLNK(status.stx_mode);
+    info.is_mount_point = status.stx_attributes & STATX_ATTR_MOUNT_ROOT;
+    info.has_birth_time = has_birth_time(status);
     info.size = S_ISREG(status.stx_mode) ? status.stx_size : 0;
     info.created = to_file_time(status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime);
     info.accessed = to_file_time(status.stx_atime);
