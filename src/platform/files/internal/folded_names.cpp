@@ -1,6 +1,7 @@
 #include "platform/files/internal/folded_names.h"
 
 #include "platform/files/internal/folder_reader.h"
+#include "platform/files/internal/inotify.h"
 #include "platform/internal/descriptor.h"
 #include "platform/text/text.h"
 
@@ -9,7 +10,6 @@
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <mutex>
-#include <sys/inotify.h>
 #include <sys/vfs.h>
 #include <unordered_map>
 #include <unordered_set>
@@ -91,7 +91,7 @@ public:
     std::optional<std::string> find(int folder, const std::string& path, std::string_view name) {
         const std::lock_guard guard(lock_);
         read_changes();
-        const int id = watch(folder == AT_FDCWD ? path : proc_path(folder) + '/' + path);
+        const int id = watch(folder, path);
         if (const auto known = folders_.find(id); known != folders_.end()) {
             auto remembered = known->second.names.first_match(name);
             if (!known->second.renaming && (!remembered || entry_exists(folder, path + *remembered))) {
@@ -110,8 +110,7 @@ public:
         const int reason = complete || errno == EACCES ? ENOENT : errno == ENOENT ? EAGAIN : errno;
         auto found = names.first_match(name);
         // The path may refer to another folder since the watch was set.
-        if (complete && id >= 0 && reports_all_changes(opened.get()) &&
-            watch(proc_path(opened.get())) == id) {
+        if (complete && id >= 0 && reports_all_changes(opened.get()) && watch(opened.get(), {}) == id) {
             evict();
             folders_[id] = {std::move(names), ++uses_};
         } else if (id >= 0) {
@@ -130,24 +129,13 @@ private:
         std::uint32_t renaming = 0; // the cookie of a rename whose new name has not been reported yet
     };
 
-    static std::string proc_path(int descriptor) { return "/proc/self/fd/" + std::to_string(descriptor); }
-
     // Returns the folder's watch descriptor, which is the same through any path while the folder is watched.
-    int watch(const std::string& path) {
-        return inotify_add_watch(changes_.get(), path.c_str(),
-                                 IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_ONLYDIR);
+    int watch(int folder, const std::string& path) {
+        return add_watch(changes_.get(), folder, path, IN_CREATE | IN_DELETE | IN_MOVE | IN_ONLYDIR);
     }
 
     void read_changes() {
-        alignas(inotify_event) char buffer[16 * 1024];
-        for (;;) {
-            const ssize_t filled = read(changes_.get(), buffer, sizeof buffer);
-            if (filled <= 0) return;
-            for (ssize_t at = 0; at < filled;) {
-                const auto* event = reinterpret_cast<const inotify_event*>(buffer + at);
-                apply(*event);
-                at += sizeof *event + event->len;
-            }
+        while (read_events(changes_.get(), [this](const inotify_event& event) { apply(event); }) > 0) {
         }
     }
 
