@@ -73,9 +73,10 @@ bool remove_dead_socket(const socket_place& place) {
 
 // Returns an empty descriptor, with errno set, on failure.
 unique_descriptor listen_at(const socket_place& place) {
-    // Of several servers that start at once, one gets the lock; the others find the name in use.
-    if (flock(place.folder.get(), LOCK_EX | LOCK_NB) != 0) {
-        if (errno == EWOULDBLOCK) errno = EADDRINUSE;
+    // Of several servers that start at once, one gets the lock; the others find the name in use. Some network
+    // file systems cannot lock a folder.
+    if (flock(place.folder.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
+        errno = EADDRINUSE;
         return {};
     }
     unique_descriptor listener = make_socket();
