@@ -111,6 +111,10 @@ bool copy_file(std::string_view from, std::string_view to, if_exists target = if
 // Deletes a file, or a symbolic link itself. Fails with access_denied for a folder.
 bool delete_file(std::string_view path);
 
+// Returns true if any program has the file open for writing. Returns false if that cannot be determined:
+// without permission to read the file, for one of another user, and on a network file system.
+bool is_open_for_writing(std::string_view path);
+
 // Flushes the folder that holds the path. What was created, moved or deleted there then survives a power cut.
 bool flush_folder_of(std::string_view path);
 

@@ -1,6 +1,7 @@
 #include "platform/files/file.h"
 #include "platform/files/internal/file_copy.h"
 #include "platform/files/internal/file_object.h"
+#include "platform/files/internal/file_writers.h"
 #include "platform/files/internal/name_change.h"
 #include "platform/files/internal/native_place.h"
 #include "platform/files/internal/share_table.h"
@@ -27,15 +28,16 @@ std::uint32_t check_unchanged(entry_name file, const struct stat& then) {
     return unchanged ? no_error : sharing_violation;
 }
 
-// Deletes a file only if it is unchanged. Many programs save by replacing the file with a new one, which may
-// happen right after a check. So the file is renamed first, checked again, and put back if it is another.
+// Deletes a file only if it is unchanged and no program can change it any more. Many programs save by
+// replacing the file with a new one, which may happen right after a check. So the file is renamed first,
+// checked again, and put back if it is another or still open for writing.
 std::uint32_t unlink_unchanged(entry_name file, const struct stat& then) {
     const std::string temporary = temporary_beside(file.name);
     const entry_name aside{file.folder, temporary.c_str()};
     return change_names({file}, [&] {
         if (const std::uint32_t error = check_unchanged(file, then)) return error;
         if (const std::uint32_t error = rename_claimed(file, aside, if_exists::fail)) return error;
-        std::uint32_t error = check_unchanged(aside, then);
+        std::uint32_t error = has_writers(aside) ? sharing_violation : check_unchanged(aside, then);
         if (error == no_error) error = result_of(unlinkat(aside.folder, aside.name, 0));
         // If a still newer file has taken the name, this one stays under the temporary name.
         if (error != no_error) rename_claimed(aside, file, if_exists::fail);

@@ -137,6 +137,18 @@ TEST_P(small_volume_files, are_not_lost_when_others_save_or_move_them_meanwhile)
     }
 }
 
+TEST_P(small_volume_files, stay_while_another_program_may_still_write_to_them) {
+    elsewhere.write("a.bin", "content");
+    std::ofstream program(elsewhere.native() / "a.bin", std::ios::app);
+    EXPECT_FALSE(move_file(elsewhere.path("a.bin"), path));
+    EXPECT_EQ(last_error(), sharing_violation);
+    EXPECT_THAT(names_on_disk(volume.native()), testing::Not(testing::Contains("a.bin")));
+    program << ", and more" << std::flush;
+    program.close();
+    EXPECT_TRUE(move_file(elsewhere.path("a.bin"), path));
+    EXPECT_EQ(content_on_disk(volume.native() / "a.bin"), "content, and more");
+}
+
 TEST_P(small_volume_files, arrive_as_links_when_they_were_links) {
     namespace fs = std::filesystem;
     elsewhere.write("file", "content");
