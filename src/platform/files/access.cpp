@@ -34,4 +34,13 @@ bool restrict_to_owner(std::string_view path) {
            fail_with_file_error();
 }
 
+bool copy_permissions(std::string_view from, std::string_view to) {
+    const auto source = native_path(from);
+    const auto target = native_path(to);
+    if (!source || !target) return false;
+    struct stat status;
+    return (stat(source->c_str(), &status) == 0 && chmod(target->c_str(), status.st_mode & 0777) == 0) ||
+           fail_with_file_error();
+}
+
 } // namespace platform

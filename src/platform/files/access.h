@@ -12,4 +12,7 @@ bool grant_full_access(std::string_view path);
 // Takes all permissions on the file or folder from everybody but its owner. Returns false on failure.
 bool restrict_to_owner(std::string_view path);
 
+// Gives a file the permission bits of another: who may read, write and execute it. Returns false on failure.
+bool copy_permissions(std::string_view from, std::string_view to);
+
 } // namespace platform

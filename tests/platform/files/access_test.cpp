@@ -37,5 +37,18 @@ TEST(access, is_inherited_by_what_is_created_later) {
     EXPECT_EQ(last_error(), file_not_found);
 }
 
+TEST(access, can_be_that_of_another_file) {
+    const scratch_folder folder;
+    folder.write("old");
+    folder.write("new");
+    ASSERT_EQ(chmod((folder.native() / "old").c_str(), 04751), 0);
+    EXPECT_TRUE(copy_permissions(folder.path("old"), folder.path("new")));
+    struct stat status {};
+    stat((folder.native() / "new").c_str(), &status);
+    EXPECT_EQ(status.st_mode & 07777, 0751) << "a new content must not run as the file's owner";
+    EXPECT_FALSE(copy_permissions(folder.path("missing"), folder.path("new")));
+    EXPECT_EQ(last_error(), file_not_found);
+}
+
 } // namespace
 } // namespace platform
