@@ -1,6 +1,7 @@
 #include "plugin_support/crypto/digest.h"
 
 #include "platform/text/text.h"
+#include "plugin_support/crypto/md5_blocks.h"
 #include "plugin_support/text/hex.h"
 
 #include <array>
@@ -59,6 +60,19 @@ TEST(digest, is_a_value) {
     sha1_update(context, "abc", 3);
     copy = context;
     EXPECT_EQ(finish(copy), "a9993e364706816aba3e25717850c26c9cd0d89d");
+}
+
+TEST(digest, of_eight_blocks_equals_that_of_each) {
+    for (const std::size_t size : {0, 64, 4096}) {
+        std::string blocks(8 * size, '\0');
+        for (std::size_t i = 0; i < blocks.size(); ++i) blocks[i] = static_cast<char>(i * i / 7);
+        const auto digests = md5_of_eight_blocks(blocks.data(), size);
+        for (std::size_t i = 0; i < digests.size(); ++i) {
+            md5_context md5;
+            md5.update(blocks.data() + i * size, size);
+            EXPECT_EQ(hex(digests[i]), finish(md5)) << "block " << i << " of " << size << " bytes";
+        }
+    }
 }
 
 } // namespace
