@@ -3,6 +3,7 @@
 
 #include "platform/threads/clock.h"
 #include "sync_engine/session/texts/locale_module.h"
+#include "sync_engine/state/tree/file_node.h"
 
 #include <string_view>
 
@@ -12,8 +13,6 @@ namespace halvesta {
 std::u16string format_size_text(std::uint64_t bytes);
 std::u16string format_speed_text(std::uint64_t bytes_per_second);
 
-// What the file manager shows on a file's icon.
-enum class file_state : std::int32_t { unknown = 0, syncing = 1, synced = 2, failed = 3 };
 std::string_view file_state_name(file_state state);
 
 // Returns the name that the user has given this computer in the program's options, or an empty string.

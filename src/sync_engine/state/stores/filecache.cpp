@@ -8,15 +8,51 @@ namespace halvesta {
 namespace {
 
 using code = store_error_code;
-using self = FileCacheSqlite;
+using text = std::optional<std::string>;
+using number = std::optional<std::int64_t>;
 
-constexpr std::string_view no_attributes = "{}";
-constexpr std::string_view set_server_side =
-    "UPDATE file_journal SET updated_fj_hash=?, updated_blocklist=?, updated_url=?, updated_size=?, "
-    "updated_dir=?, updated_attrs=? WHERE path_hash=?";
+// The columns of each side. All are NULL for a side of which nothing is known.
+struct local_columns {
+    text pending_details, action_id, gcid, block_list;
+    number url, size, mtime, ctime, dir;
+};
+struct server_columns {
+    text gcid, block_list;
+    number url, size, dir;
+    text attributes;
+};
 
-std::int64_t stored(dir_flag dir) {
+number stored(dir_flag dir) {
     return static_cast<std::uint8_t>(dir);
+}
+
+local_columns columns_of(const local_record& local) {
+    if (local.state == local_state::none) return {};
+    local_columns columns{.action_id = hex_encode(local.action_id)};
+    if (local.details) columns.pending_details = make_pending_details(*local.details);
+    if (local.state == local_state::removed) {
+        columns.url = columns.size = columns.mtime = columns.ctime = columns.dir = removed_mark;
+        return columns;
+    }
+    columns.gcid = hex_encode(local.gcid);
+    columns.block_list = block_list_to_text(local.block_list);
+    columns.url = local.url_index;
+    columns.size = local.size;
+    columns.mtime = local.mtime;
+    columns.ctime = local.ctime;
+    columns.dir = stored(local.dir);
+    return columns;
+}
+
+server_columns columns_of(const server_record& server) {
+    if (server.state == server_state::none) return {};
+    const bool is_removed = server.state == server_state::removed;
+    return {.gcid = is_removed && server.dir == dir_flag::directory ? "" : hex_encode(server.gcid),
+            .block_list = block_list_to_text(server.block_list),
+            .url = is_removed ? removed_mark : server.url_index,
+            .size = is_removed ? removed_mark : server.size,
+            .dir = stored(server.dir),
+            .attributes = "{}"};
 }
 
 } // namespace
@@ -41,169 +77,40 @@ int FileCacheSqlite::create_tables() {
     });
 }
 
-template <class Row>
-bool FileCacheSqlite::write_one(code operation, row_writer<Row> writer, const Row& row) {
-    return in_transaction(operation, [&] { return (this->*writer)(row); });
+bool FileCacheSqlite::write_nodes(std::span<const file_node* const> nodes, code operation,
+                                  std::optional<std::int32_t> root_version) {
+    return in_transaction(operation, [&] {
+        for (const file_node* node : nodes)
+            if (const int result = write_node(*node)) return result;
+        return root_version ? write_config_row(root_version_key, std::to_string(*root_version)) : SQLITE_OK;
+    });
 }
 
-template <class Row>
-bool FileCacheSqlite::write_each(code operation, row_writer<Row> writer, std::span<const Row> rows,
-                                 std::int32_t& position) {
-    return write_batch(operation, rows.size(), position,
-                       [&](std::size_t i) { return (this->*writer)(rows[i]); });
+int FileCacheSqlite::write_node(const file_node& node) {
+    return node.is_empty() ? run("DELETE FROM file_journal WHERE path_hash =?", hex_encode(node.key.bytes()))
+                           : write_row(node);
 }
 
-template <class... Values>
-int FileCacheSqlite::run_for_key(std::string_view sql, const path_key& key, const Values&... values) {
-    return key.empty() ? refused : run(sql, values..., hex_encode(key));
-}
-
-int FileCacheSqlite::write_local(const local_row& row) {
-    if (row.key.empty()) return refused;
-    const std::string key = hex_encode(row.key);
-    std::optional<std::int64_t> id;
-    std::string stored_details;
-    const auto keep = [&](const SQLStatement& found) {
-        id = found.ColumnInt64(0);
-        stored_details = found.ColumnText(1);
-    };
-    if (const int result = query("SELECT id, pending_details FROM file_journal WHERE path_hash=?", keep, key))
-        return result;
-    if (!id)
-        return run("INSERT INTO file_journal (server_path, path_hash, pending_details, action_id, local_url, "
-                   "local_size, local_mtime, local_ctime, local_dir) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
-                   row.server_path, key, row.pending_details, hex_encode(row.action_id), row.url_index,
-                   row.size, row.mtime, row.ctime, stored(row.dir));
-    return run("UPDATE file_journal SET pending_details=?, action_id=?, local_url=?, local_size=?, "
-               "local_mtime=?, local_ctime=?, local_dir=? WHERE id=?",
-               stored_details.empty() ? row.pending_details : stored_details, hex_encode(row.action_id),
-               row.url_index, row.size, row.mtime, row.ctime, stored(row.dir), *id);
-}
-
-int FileCacheSqlite::write_local_hash(const hash_row& row) {
-    return run_for_key("UPDATE file_journal SET local_fj_hash=?, local_blocklist=? WHERE path_hash=?",
-                       row.key, hex_encode(row.gcid), block_list_to_text(row.block_list));
-}
-
-int FileCacheSqlite::write_pending_details(const pending_details_row& row) {
-    return run_for_key("UPDATE file_journal SET pending_details =? WHERE path_hash=?", row.key,
-                       row.pending_details);
-}
-
-int FileCacheSqlite::write_local_removal(const removed_row& row) {
-    return run_for_key("UPDATE file_journal SET pending_details=?, action_id=?, local_fj_hash=?, "
-                       "local_blocklist=?, local_url=?, local_size=?, local_mtime=?, local_ctime=?, "
-                       "local_dir=? WHERE path_hash=?",
-                       row.key, row.pending_details, hex_encode(row.action_id), nullptr, nullptr,
-                       removed_mark, removed_mark, removed_mark, removed_mark, removed_mark);
-}
-
-int FileCacheSqlite::write_server(const server_row& row) {
-    if (row.key.empty()) return refused;
-    const std::string key = hex_encode(row.key);
-    std::optional<std::int64_t> id;
-    const auto keep = [&](const SQLStatement& found) { id = found.ColumnInt64(0); };
-    if (const int result = query("SELECT id FROM file_journal WHERE path_hash=?", keep, key)) return result;
-    if (!id)
-        return run("INSERT INTO file_journal (server_path, path_hash, updated_fj_hash, updated_url, "
-                   "updated_size, updated_dir, updated_attrs) VALUES (?, ?, ?, ?, ?, ?, ?)",
-                   row.server_path, key, hex_encode(row.gcid), row.url_index, row.size, stored(row.dir),
-                   no_attributes);
-    return run("UPDATE file_journal SET updated_fj_hash=?, updated_url=?, updated_size=?, updated_dir=?, "
-               "updated_attrs=? WHERE id=?",
-               hex_encode(row.gcid), row.url_index, row.size, stored(row.dir), no_attributes, *id);
-}
-
-int FileCacheSqlite::write_server_removal(const server_removed_row& row) {
-    return run_for_key(set_server_side, row.key, hex_encode(row.gcid), std::string_view(), removed_mark,
-                       removed_mark, stored(row.dir), no_attributes);
-}
-
-int FileCacheSqlite::erase_pending(const path_key& key) {
-    return run_for_key("UPDATE file_journal SET pending_details=?, action_id=? WHERE path_hash=?", key,
-                       nullptr, nullptr);
-}
-
-int FileCacheSqlite::erase_local(const path_key& key) {
-    return run_for_key("UPDATE file_journal SET pending_details=?, action_id=?, local_fj_hash=?, "
-                       "local_blocklist=?, local_url=?, local_size=?, local_mtime=?, local_ctime=?, "
-                       "local_dir=?, local_attrs=? WHERE path_hash=?",
-                       key, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-                       nullptr);
-}
-
-int FileCacheSqlite::erase_server(const path_key& key) {
-    return run_for_key(set_server_side, key, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
-}
-
-int FileCacheSqlite::erase_row(const path_key& key) {
-    return run_for_key("DELETE FROM file_journal WHERE path_hash =?", key);
-}
-
-bool FileCacheSqlite::put_local_entry(const local_row& row) {
-    return write_one(code::put_local_entry, &self::write_local, row);
-}
-
-bool FileCacheSqlite::put_local_entries(std::span<const local_row> rows, std::int32_t& position) {
-    return write_each(code::put_local_entries, &self::write_local, rows, position);
-}
-
-bool FileCacheSqlite::set_local_hash(const hash_row& row) {
-    return write_one(code::set_local_hash, &self::write_local_hash, row);
-}
-
-bool FileCacheSqlite::set_local_hashes(std::span<const hash_row> rows, std::int32_t& position) {
-    return write_each(code::set_local_hashes, &self::write_local_hash, rows, position);
-}
-
-bool FileCacheSqlite::set_pending_details_batch(std::span<const pending_details_row> rows,
-                                                std::int32_t& position) {
-    return write_each(code::set_pending_details_batch, &self::write_pending_details, rows, position);
-}
-
-bool FileCacheSqlite::clear_pending(const path_key& key) {
-    return write_one(code::clear_pending, &self::erase_pending, key);
-}
-
-bool FileCacheSqlite::clear_pending_batch(std::span<const path_key> keys, std::int32_t& position) {
-    return write_each(code::clear_pending_batch, &self::erase_pending, keys, position);
-}
-
-bool FileCacheSqlite::mark_local_removed(const removed_row& row) {
-    return write_one(code::mark_local_removed, &self::write_local_removal, row);
-}
-
-bool FileCacheSqlite::mark_local_removed_batch(std::span<const removed_row> rows, std::int32_t& position) {
-    return write_each(code::mark_local_removed_batch, &self::write_local_removal, rows, position);
-}
-
-bool FileCacheSqlite::clear_local_batch(std::span<const path_key> keys, std::int32_t& position) {
-    return write_each(code::clear_local_batch, &self::erase_local, keys, position);
-}
-
-bool FileCacheSqlite::put_server_entries(std::span<const server_row> rows, std::int32_t& position) {
-    return write_each(code::put_server_entries, &self::write_server, rows, position);
-}
-
-bool FileCacheSqlite::mark_server_removed_batch(std::span<const server_removed_row> rows,
-                                                std::int32_t& position) {
-    return write_each(code::mark_server_removed_batch, &self::write_server_removal, rows, position);
-}
-
-bool FileCacheSqlite::clear_server(const path_key& key) {
-    return write_one(code::clear_server, &self::erase_server, key);
-}
-
-bool FileCacheSqlite::clear_server_batch(std::span<const path_key> keys, std::int32_t& position) {
-    return write_each(code::clear_server_batch, &self::erase_server, keys, position);
-}
-
-bool FileCacheSqlite::delete_entry(const path_key& key) {
-    return write_one(code::delete_entry, &self::erase_row, key);
-}
-
-bool FileCacheSqlite::delete_entries(std::span<const path_key> keys, std::int32_t& position) {
-    return write_each(code::delete_entries, &self::erase_row, keys, position);
+int FileCacheSqlite::write_row(const file_node& node) {
+    const local_columns local = columns_of(node.local);
+    const server_columns server = columns_of(node.server);
+    return run(
+        "INSERT INTO file_journal (server_path, path_hash, pending_details, action_id, local_fj_hash, "
+        "local_blocklist, local_url, local_size, local_mtime, local_ctime, local_dir, updated_fj_hash, "
+        "updated_blocklist, updated_url, updated_size, updated_dir, updated_attrs) "
+        "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) "
+        "ON CONFLICT (path_hash) DO UPDATE SET server_path=excluded.server_path, "
+        "pending_details=excluded.pending_details, action_id=excluded.action_id, "
+        "local_fj_hash=excluded.local_fj_hash, local_blocklist=excluded.local_blocklist, "
+        "local_url=excluded.local_url, local_size=excluded.local_size, "
+        "local_mtime=excluded.local_mtime, local_ctime=excluded.local_ctime, "
+        "local_dir=excluded.local_dir, updated_fj_hash=excluded.updated_fj_hash, "
+        "updated_blocklist=excluded.updated_blocklist, updated_url=excluded.updated_url, "
+        "updated_size=excluded.updated_size, updated_dir=excluded.updated_dir, "
+        "updated_attrs=excluded.updated_attrs",
+        platform::to_utf8(node.path), hex_encode(node.key.bytes()), local.pending_details, local.action_id,
+        local.gcid, local.block_list, local.url, local.size, local.mtime, local.ctime, local.dir, server.gcid,
+        server.block_list, server.url, server.size, server.dir, server.attributes);
 }
 
 int FileCacheSqlite::delete_journal_rows() {
@@ -221,23 +128,21 @@ bool FileCacheSqlite::clear_all() {
     });
 }
 
-bool FileCacheSqlite::read_journal(std::vector<file_node>& nodes, std::int32_t offset, std::int32_t count) {
-    if (offset < 0) return false;
+bool FileCacheSqlite::read_journal(std::vector<file_node>& nodes, std::int64_t& last_id, std::int32_t count) {
     journal_reader reader;
-    const auto append = [&](const SQLStatement& row) { nodes.push_back(reader.node_of(row)); };
-    return succeeded(query("SELECT * FROM file_journal LIMIT ?,?", append, offset, std::max(count, -1)),
+    const auto append = [&](const SQLStatement& row) {
+        last_id = row.ColumnInt64(0);
+        nodes.push_back(reader.node_of(row));
+    };
+    return succeeded(query("SELECT * FROM file_journal WHERE id > ? ORDER BY id LIMIT ?", append,
+                           std::int64_t{last_id}, count),
                      code::read_journal);
 }
 
-std::optional<path_key> FileCacheSqlite::find_unbound_by_hash(std::string_view gcid) {
-    if (gcid.empty()) return std::nullopt;
-    std::optional<path_key> key;
-    const auto keep = [&](const SQLStatement& row) { key = hex_decode(row.ColumnText(0)); };
-    const int result =
-        query("SELECT path_hash FROM file_journal where local_fj_hash =? and updated_fj_hash is "
-              "null and (updated_dir = -1 or updated_dir is null) limit 0,1",
-              keep, hex_encode(gcid));
-    return succeeded(result, code::find_unbound_by_hash) ? key : std::nullopt;
+bool FileCacheSqlite::is_journal_empty() {
+    bool is_empty = true;
+    const auto found = [&](const SQLStatement&) { is_empty = false; };
+    return succeeded(query("SELECT id FROM file_journal LIMIT 1", found), code::read_journal) && is_empty;
 }
 
 bool FileCacheSqlite::read_config(string_map& values) {

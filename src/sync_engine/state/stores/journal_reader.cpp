@@ -3,7 +3,6 @@
 #include "sync_engine/base/numbers.h"
 #include "sync_engine/base/text.h"
 #include "sync_engine/state/stores/block_list.h"
-#include "sync_engine/state/tree/pending_details.h"
 
 namespace halvesta {
 namespace {
@@ -41,7 +40,6 @@ local_record local_side_of(const SQLStatement& row) {
             .ctime = row.ColumnInt64(column::local_ctime),
             .gcid = hex_decode(row.ColumnView(column::local_fj_hash)),
             .block_list = block_list_from_text(row.ColumnView(column::local_blocklist), size),
-            .pending_details = row.ColumnText(column::pending_details),
             .action_id = hex_decode(row.ColumnView(column::action_id))};
 }
 
@@ -61,31 +59,34 @@ server_state server_state_of_row(const server_record& server) {
     return server.url_index == removed_mark ? server_state::removed : server_state::changed;
 }
 
-local_state state_of_unhashed_file(std::string_view details_text) {
-    const auto details = parse_pending_details(details_text);
-    if (!details) return local_state::none;
-    return details->old_gcid.empty() ? local_state::pending : local_state::removed;
+local_state local_state_of_row(const local_record& local) {
+    if (local.dir == static_cast<dir_flag>(removed_mark)) return local_state::removed;
+    if (local.details) return local_state::pending;
+    return local.dir != dir_flag::file || !local.gcid.empty() ? local_state::synced : local_state::none;
 }
 
 } // namespace
 
 file_node journal_reader::node_of(const SQLStatement& row) {
-    file_node node{utf8_to_wide(row.ColumnView(column::server_path)), local_side_of(row),
-                   server_side_of(row)};
+    file_node node{.path = utf8_to_wide(row.ColumnView(column::server_path)),
+                   .local = local_side_of(row),
+                   .server = server_side_of(row)};
+    node.local.details = details_of(row.ColumnView(column::pending_details));
     node.local.state = local_state_of_row(node.local);
     node.server.state = server_state_of_row(node.server);
+    // The columns of an unknown side are NULL, which reads as 0.
+    if (node.local.state == local_state::none) node.local = {};
+    if (node.server.state == server_state::none) node.server = {};
     return node;
 }
 
-local_state journal_reader::local_state_of_row(const local_record& local) {
-    if (local.dir == static_cast<dir_flag>(removed_mark)) return local_state::removed;
-    if (local.dir != dir_flag::file || !local.gcid.empty())
-        return local.pending_details.empty() ? local_state::synced : local_state::pending;
-    if (local.pending_details != last_details_) {
-        last_details_ = local.pending_details;
-        last_state_ = state_of_unhashed_file(last_details_);
+std::optional<pending_details> journal_reader::details_of(std::string_view text) {
+    if (text != last_text_) {
+        last_text_ = text;
+        last_details_.reset();
+        if (!text.empty()) last_details_ = parse_pending_details(text).value_or(pending_details());
     }
-    return last_state_;
+    return last_details_;
 }
 
 } // namespace halvesta

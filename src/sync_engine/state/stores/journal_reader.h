@@ -15,11 +15,11 @@ public:
     file_node node_of(const SQLStatement& row);
 
 private:
-    local_state local_state_of_row(const local_record& local);
+    std::optional<pending_details> details_of(std::string_view text);
 
     // Parsing costs more than reading a row, and all new files have the same details.
-    std::string last_details_;
-    local_state last_state_ = local_state::none;
+    std::string last_text_;
+    std::optional<pending_details> last_details_;
 };
 
 } // namespace halvesta

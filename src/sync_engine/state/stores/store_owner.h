@@ -36,13 +36,13 @@ enum class store_error_code : std::uint8_t {
     read_journal = 31,
     read_config = 32,
     set_config = 33,
-    find_unbound_by_hash = 34,
 };
 
 // Receives one call for each operation that fails in SQLite, on the thread that uses the store.
 class store_owner {
 public:
     virtual void on_store_damaged() = 0;
+    virtual void on_disk_full() = 0;                           // besides its count
     virtual void count_store_error(store_error_code code) = 0; // any other failure
 
 protected:

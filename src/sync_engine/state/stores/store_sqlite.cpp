@@ -106,6 +106,7 @@ bool StoreSqlite::succeeded(int result, store_error_code operation) {
         damaged_ = true;
         if (owner_) owner_->on_store_damaged();
     } else if (owner_) {
+        if (result == SQLITE_FULL) owner_->on_disk_full();
         owner_->count_store_error(operation);
     }
     return false;
@@ -125,25 +126,6 @@ bool StoreSqlite::in_transaction(store_error_code operation, const std::function
     int result = transaction.Begin("BEGIN IMMEDIATE");
     if (result == SQLITE_OK) result = work();
     if (result == SQLITE_OK) result = transaction.Commit();
-    return succeeded(result, operation);
-}
-
-bool StoreSqlite::write_batch(store_error_code operation, std::size_t count, std::int32_t& position,
-                              const std::function<int(std::size_t)>& write_row) {
-    position = 0;
-    if (!db_) return false;
-    SQLTransaction transaction(db_);
-    int result = transaction.Begin("BEGIN IMMEDIATE");
-    if (result != SQLITE_OK) return succeeded(result, operation);
-    std::size_t written = 0;
-    while (written < count && (result = write_row(written)) == SQLITE_OK) ++written;
-
-    // This also fails if SQLite has rolled everything back by itself, as it may on a full disk.
-    const int commit = transaction.Commit();
-    if (commit == SQLITE_OK)
-        position = static_cast<std::int32_t>(written) - (result == SQLITE_OK ? 1 : 0);
-    else if (result == SQLITE_OK || result == refused || is_damage(commit))
-        result = commit;
     return succeeded(result, operation);
 }
 

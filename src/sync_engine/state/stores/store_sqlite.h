@@ -47,8 +47,8 @@ protected:
     // Runs statements that are not worth keeping prepared, up to the first that fails.
     int exec(std::initializer_list<const char*> statements);
 
-    // Both run a statement, which stays prepared, with values for all its parameters: integers, texts, blobs
-    // or nullptr. `query` calls on_row with the SQLStatement for each row.
+    // Both run a statement, which stays prepared, with values for all its parameters: integers, texts, blobs,
+    // nullptr or an optional of these. `query` calls on_row with the SQLStatement for each row.
     struct blob {
         std::string_view bytes;
     };
@@ -64,12 +64,6 @@ protected:
     bool succeeded(int result, store_error_code operation);
     // Runs the work and commits it, or rolls it back if it fails. Returns true if it is stored.
     bool in_transaction(store_error_code operation, const std::function<int()>& work);
-    // Writes rows by their positions in one transaction, up to the first that fails, and commits those before
-    // it. Returns true if all are stored. After a failure, `position` is the number of rows that are stored;
-    // otherwise it is that of the last row, or -1 if there is none.
-    bool write_batch(store_error_code operation, std::size_t count, std::int32_t& position,
-                     const std::function<int(std::size_t)>& write_row);
-
     // What work returns for an argument that it does not accept. It is neither logged nor counted.
     static constexpr int refused = -1;
 
@@ -92,6 +86,10 @@ private:
     static int bind(SQLStatement& to, int index, std::int64_t number) { return to.BindInt64(index, number); }
     static int bind(SQLStatement& to, int index, std::string_view text) {
         return to.BindText(index, text, SQLITE_STATIC);
+    }
+    template <class Value>
+    static int bind(SQLStatement& to, int index, const std::optional<Value>& value) {
+        return value ? bind(to, index, *value) : bind(to, index, nullptr);
     }
     static int bind(SQLStatement& to, int index, blob value) {
         return to.BindBlob(index, value.bytes.data(), static_cast<int>(value.bytes.size()), SQLITE_STATIC);

@@ -13,6 +13,7 @@ namespace {
 enum message : std::uint32_t {
     store_damaged = 100,
     store_failed = 101, // the argument is a statistics code
+    disk_full = 102,
 };
 
 constexpr std::int32_t store_stat_code_base = 31001;
@@ -22,7 +23,7 @@ constexpr const char* name_key = "ua";
 constexpr const char* digest_key = "upsec";
 constexpr const char* used_space_key = "used_space";
 constexpr const char* total_space_key = "max_space";
-constexpr const char* root_version_key = "root_version";
+constexpr const char* root_birth_key = "root_birth";
 
 } // namespace
 
@@ -34,6 +35,7 @@ struct SyncDatabase::account {
 
     string_map prefs;
     std::int32_t root_version = 0;
+    time_value root_birth = 0;
     url_table urls;
 
     bool load_pref_values(store_owner* owner) {
@@ -45,7 +47,9 @@ struct SyncDatabase::account {
         cache_store.set_path(folder.append(u"filecache.db"), owner);
         string_map values;
         if (!cache_store.open() || !cache_store.read_config(values)) return false;
-        if (!string_to_int(values[root_version_key], root_version)) root_version = 0;
+        if (!string_to_int(values[std::string(FileCacheSqlite::root_version_key)], root_version))
+            root_version = 0;
+        if (!string_to_int64(values[root_birth_key], root_birth)) root_birth = 0;
         urls.load(values);
         return true;
     }
@@ -141,8 +145,21 @@ std::int32_t SyncDatabase::get_root_version() const {
 bool SyncDatabase::set_root_version(std::int32_t version) {
     const std::lock_guard guard(lock_);
     if (!account_ || version < 0) return false;
-    if (!account_->cache_store.set_config(root_version_key, std::to_string(version))) return false;
+    if (!account_->cache_store.set_config(FileCacheSqlite::root_version_key, std::to_string(version)))
+        return false;
     account_->root_version = version;
+    return true;
+}
+
+time_value SyncDatabase::get_root_birth() const {
+    const std::lock_guard guard(lock_);
+    return account_ ? account_->root_birth : 0;
+}
+
+bool SyncDatabase::set_root_birth(time_value time) {
+    const std::lock_guard guard(lock_);
+    if (!account_ || !account_->cache_store.set_config(root_birth_key, std::to_string(time))) return false;
+    account_->root_birth = time;
     return true;
 }
 
@@ -164,95 +181,34 @@ auto SyncDatabase::with_journal(Operation operation, Arguments&&... arguments) {
     return account_ ? (account_->cache_store.*operation)(arguments...) : result();
 }
 
-template <class Operation, class Row>
-bool SyncDatabase::with_journal_batch(Operation operation, std::span<const Row> rows,
-                                      std::int32_t& position) {
-    position = 0;
-    return with_journal(operation, rows, position);
+bool SyncDatabase::write_nodes(std::span<const file_node* const> nodes, store_error_code operation,
+                               std::optional<std::int32_t> root_version) {
+    if (!with_journal(&FileCacheSqlite::write_nodes, nodes, operation, root_version)) return false;
+    const std::lock_guard guard(lock_);
+    if (account_ && root_version) account_->root_version = *root_version;
+    return true;
 }
 
-bool SyncDatabase::put_local_entry(const local_row& row) {
-    return with_journal(&FileCacheSqlite::put_local_entry, row);
+bool SyncDatabase::read_journal(std::vector<file_node>& nodes, std::int64_t& last_id, std::int32_t count) {
+    return with_journal(&FileCacheSqlite::read_journal, nodes, last_id, count);
 }
 
-bool SyncDatabase::put_local_entries(std::span<const local_row> rows, std::int32_t& position) {
-    return with_journal_batch(&FileCacheSqlite::put_local_entries, rows, position);
-}
-
-bool SyncDatabase::set_local_hash(const hash_row& row) {
-    return with_journal(&FileCacheSqlite::set_local_hash, row);
-}
-
-bool SyncDatabase::set_local_hashes(std::span<const hash_row> rows, std::int32_t& position) {
-    return with_journal_batch(&FileCacheSqlite::set_local_hashes, rows, position);
-}
-
-bool SyncDatabase::set_pending_details_batch(std::span<const pending_details_row> rows,
-                                             std::int32_t& position) {
-    return with_journal_batch(&FileCacheSqlite::set_pending_details_batch, rows, position);
-}
-
-bool SyncDatabase::clear_pending(const path_key& key) {
-    return with_journal(&FileCacheSqlite::clear_pending, key);
-}
-
-bool SyncDatabase::clear_pending_batch(std::span<const path_key> keys, std::int32_t& position) {
-    return with_journal_batch(&FileCacheSqlite::clear_pending_batch, keys, position);
-}
-
-bool SyncDatabase::mark_local_removed(const removed_row& row) {
-    return with_journal(&FileCacheSqlite::mark_local_removed, row);
-}
-
-bool SyncDatabase::mark_local_removed_batch(std::span<const removed_row> rows, std::int32_t& position) {
-    return with_journal_batch(&FileCacheSqlite::mark_local_removed_batch, rows, position);
-}
-
-bool SyncDatabase::clear_local_batch(std::span<const path_key> keys, std::int32_t& position) {
-    return with_journal_batch(&FileCacheSqlite::clear_local_batch, keys, position);
-}
-
-bool SyncDatabase::put_server_entries(std::span<const server_row> rows, std::int32_t& position) {
-    return with_journal_batch(&FileCacheSqlite::put_server_entries, rows, position);
-}
-
-bool SyncDatabase::mark_server_removed_batch(std::span<const server_removed_row> rows,
-                                             std::int32_t& position) {
-    return with_journal_batch(&FileCacheSqlite::mark_server_removed_batch, rows, position);
-}
-
-bool SyncDatabase::clear_server(const path_key& key) {
-    return with_journal(&FileCacheSqlite::clear_server, key);
-}
-
-bool SyncDatabase::clear_server_batch(std::span<const path_key> keys, std::int32_t& position) {
-    return with_journal_batch(&FileCacheSqlite::clear_server_batch, keys, position);
-}
-
-bool SyncDatabase::delete_entry(const path_key& key) {
-    return with_journal(&FileCacheSqlite::delete_entry, key);
-}
-
-bool SyncDatabase::delete_entries(std::span<const path_key> keys, std::int32_t& position) {
-    return with_journal_batch(&FileCacheSqlite::delete_entries, keys, position);
+bool SyncDatabase::is_journal_empty() {
+    return with_journal(&FileCacheSqlite::is_journal_empty);
 }
 
 bool SyncDatabase::clear_journal() {
     return with_journal(&FileCacheSqlite::clear_journal);
 }
 
-std::optional<path_key> SyncDatabase::find_unbound_by_hash(std::string_view gcid) {
-    return with_journal(&FileCacheSqlite::find_unbound_by_hash, gcid);
-}
-
-bool SyncDatabase::read_journal(std::vector<file_node>& nodes, std::int32_t offset, std::int32_t count) {
-    return with_journal(&FileCacheSqlite::read_journal, nodes, offset, count);
-}
-
 // Posted, because the frame thread may be waiting for this thread or for the lock. A message is refused only
 // when the frame has ended, and the store has logged the failure.
 void SyncDatabase::on_store_damaged() {
     post_message(store_damaged, 0, 0);
+}
+
+void SyncDatabase::on_disk_full() {
+    post_message(disk_full, 0, 0);
 }
 
 void SyncDatabase::count_store_error(store_error_code code) {
@@ -262,10 +218,11 @@ void SyncDatabase::count_store_error(store_error_code code) {
 
 void SyncDatabase::on_message(std::uint32_t type, std::intptr_t, std::intptr_t argument) {
     if (!listener_) return;
-    if (type == store_damaged)
-        listener_->on_database_error();
-    else
-        listener_->count_stat_code(static_cast<std::int32_t>(argument));
+    switch (type) {
+    case store_damaged: return listener_->on_database_error();
+    case store_failed: return listener_->count_stat_code(static_cast<std::int32_t>(argument));
+    case disk_full: return listener_->on_disk_full();
+    }
 }
 
 } // namespace halvesta

@@ -2,8 +2,9 @@
 
 #include "plugin_support/framework_client/asyn_message_handler.h"
 #include "sync_engine/base/file_path.h"
-#include "sync_engine/state/stores/journal_rows.h"
+#include "sync_engine/base/time_value.h"
 #include "sync_engine/state/stores/store_owner.h"
+#include "sync_engine/state/tree/file_node.h"
 
 #include <memory>
 #include <mutex>
@@ -12,12 +13,13 @@
 
 namespace halvesta {
 
-// Receives the failures of the account's stores. Both calls are posted: they come on the frame thread, after
+// Receives the failures of the account's stores. All calls are posted: they come on the frame thread, after
 // the operation has returned.
 class database_listener {
 public:
     // A store is damaged. It is set aside when it is closed, so the next open starts with an empty one.
     virtual void on_database_error() = 0;
+    virtual void on_disk_full() = 0;
     // Adds 1 to the statistics counter of an operation that failed for another reason.
     virtual void count_stat_code(std::int32_t code) = 0;
 
@@ -65,38 +67,27 @@ public:
     std::int32_t index_of_url(std::string_view url);
     std::string url_of_index(std::uint8_t index) const; // empty if it is unknown
 
-    // The journal. FileCacheSqlite describes these operations, and `position`.
-    bool put_local_entry(const local_row& row);
-    bool put_local_entries(std::span<const local_row> rows, std::int32_t& position);
-    bool set_local_hash(const hash_row& row);
-    bool set_local_hashes(std::span<const hash_row> rows, std::int32_t& position);
-    bool set_pending_details_batch(std::span<const pending_details_row> rows, std::int32_t& position);
-    bool clear_pending(const path_key& key);
-    bool clear_pending_batch(std::span<const path_key> keys, std::int32_t& position);
-    bool mark_local_removed(const removed_row& row);
-    bool mark_local_removed_batch(std::span<const removed_row> rows, std::int32_t& position);
-    bool clear_local_batch(std::span<const path_key> keys, std::int32_t& position);
-    bool put_server_entries(std::span<const server_row> rows, std::int32_t& position);
-    bool mark_server_removed_batch(std::span<const server_removed_row> rows, std::int32_t& position);
-    bool clear_server(const path_key& key);
-    bool clear_server_batch(std::span<const path_key> keys, std::int32_t& position);
-    bool delete_entry(const path_key& key);
-    bool delete_entries(std::span<const path_key> keys, std::int32_t& position);
+    // The time at which the sync root was created, by which it is recognised. 0 if none is stored.
+    time_value get_root_birth() const;
+    bool set_root_birth(time_value time);
+
+    // The journal. FileCacheSqlite describes these operations.
+    bool write_nodes(std::span<const file_node* const> nodes, store_error_code operation,
+                     std::optional<std::int32_t> root_version = std::nullopt);
+    bool read_journal(std::vector<file_node>& nodes, std::int64_t& last_id, std::int32_t count);
+    bool is_journal_empty();
     bool clear_journal();
-    std::optional<path_key> find_unbound_by_hash(std::string_view gcid);
-    bool read_journal(std::vector<file_node>& nodes, std::int32_t offset = 0, std::int32_t count = -1);
 
 private:
     struct account;
 
     template <class Operation, class... Arguments>
     auto with_journal(Operation operation, Arguments&&... arguments);
-    template <class Operation, class Row>
-    bool with_journal_batch(Operation operation, std::span<const Row> rows, std::int32_t& position);
     std::optional<std::string> get_pref(std::string_view key) const;
     bool set_pref(std::string_view key, std::string_view value);
 
     void on_store_damaged() override;
+    void on_disk_full() override;
     void count_store_error(store_error_code code) override;
     void on_message(std::uint32_t type, std::intptr_t object, std::intptr_t argument) override;
     void on_message_canceled(std::uint32_t, std::intptr_t, std::intptr_t) override {}

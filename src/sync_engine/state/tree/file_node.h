@@ -2,22 +2,19 @@
 #pragma once
 
 #include "sync_engine/base/block.h"
+#include "sync_engine/state/paths/path_key.h"
+#include "sync_engine/state/tree/pending_details.h"
 
-#include <cstdint>
-#include <string>
 #include <vector>
 
 namespace halvesta {
-
-// The 16 bytes that identify a path, in the tree and in the journal.
-using path_key = std::string;
 
 enum class local_state : std::uint8_t {
     none = 0,    // known only from the server, or as the parent of another path
     synced = 1,  // the local file is the committed version
     pending = 2, // added or changed; waits to be hashed, uploaded and committed
-    failed = 3,  // its last transfer or commit failed; never stored
-    removed = 6, // the removal waits to be committed; the pending details say what was there
+    failed = 3,  // pending too, but its last attempt failed; never stored
+    removed = 6, // the removal waits to be committed
 };
 
 enum class server_state : std::uint8_t {
@@ -27,7 +24,8 @@ enum class server_state : std::uint8_t {
     removed = 6, // the removal waits to be applied here
 };
 
-enum class dir_flag : std::uint8_t { file = 0, directory = 1, unknown = 255 };
+// The content id of folders and empty files.
+inline const std::string no_content_id(20, '\xFF');
 
 // Content ids (gcid, 20 bytes) and action ids (16 bytes) are raw bytes, and empty while there is none.
 struct local_record {
@@ -39,8 +37,12 @@ struct local_record {
     std::int64_t ctime = -1; // of its creation
     std::string gcid;
     std::vector<block_base> block_list;
-    std::string pending_details; // see pending_details.h
-    std::string action_id;       // of the change that waits to be committed
+    std::string action_id;                  // of the change that waits to be committed
+    std::optional<pending_details> details; // exists as long as a change waits
+
+    // A change or a removal waits to be committed.
+    bool is_waiting() const { return is_pending() || state == local_state::removed; }
+    bool is_pending() const { return state == local_state::pending || state == local_state::failed; }
 };
 
 struct server_record {
@@ -53,9 +55,29 @@ struct server_record {
 };
 
 struct file_node {
+    path_key key;
     std::u16string path; // as the service names it: "/docs/a.txt"
     local_record local;
     server_record server;
+
+    // Returns what the path is here or, after its removal, what it was on the service.
+    bool is_dir() const {
+        if (local.state != local_state::removed) return local.dir == dir_flag::directory;
+        return !local.details || local.details->dir == dir_flag::directory;
+    }
+    // Returns true for a waiting change that needs an upload: a file that is neither empty nor removed.
+    bool has_content() const { return local.is_pending() && !is_dir() && local.size > 0; }
+    // Returns true if neither side knows anything: the node is only the parent of others.
+    bool is_empty() const { return local.state == local_state::none && server.state == server_state::none; }
 };
+
+// What the file manager shows on a path's icon.
+enum class file_state : std::int32_t { unknown = 0, syncing = 1, synced = 2, failed = 3 };
+
+inline file_state overlay_state(const file_node& node) {
+    if (node.local.state == local_state::failed) return file_state::failed;
+    return node.local.is_waiting() || node.server.state != server_state::none ? file_state::syncing
+                                                                              : file_state::synced;
+}
 
 } // namespace halvesta

@@ -15,6 +15,11 @@ std::string_view text_member(const nlohmann::json& object, std::string_view name
 
 } // namespace
 
+std::string make_pending_details(const pending_details& details) {
+    return "{\n\t\"is_dir\" : \"" + std::to_string(static_cast<int>(details.dir)) +
+           "\",\n\t\"old_gcid\" : \"" + hex_encode(details.old_gcid) + "\"\n}";
+}
+
 std::optional<pending_details> parse_pending_details(std::string_view text) {
     if (text.empty()) return std::nullopt;
     const auto object = nlohmann::json::parse(text, nullptr, /*allow_exceptions=*/false);

@@ -1,6 +1,6 @@
 #include "platform/threads/clock.h"
+#include "sync_engine/base/request_guid.h"
 #include "sync_engine/event_log.h"
-#include "sync_engine/session/dispatcher/request_guid.h"
 #include "sync_engine/session/dispatcher/user_notices.h"
 #include "sync_engine/session/texts/english_texts.h"
 

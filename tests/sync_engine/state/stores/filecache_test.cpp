@@ -6,7 +6,6 @@
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
-using testing::FieldsAre;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 
@@ -16,178 +15,171 @@ namespace {
 namespace fs = std::filesystem;
 using code = store_error_code;
 
-const std::string new_file = R"({"is_dir":"0","old_gcid":""})";
-const std::string edited_file = R"({"is_dir":"0","old_gcid":"aa"})";
+const code some_operation = code::put_local_entries;
 
 class filecache : public testing::Test, store_owner {
 protected:
     filecache() { use(folder_.path("filecache.db")); }
     void use(const std::string& path) { store_.set_path(file_path::from_utf8(path), this); }
 
+    bool write(const std::vector<file_node>& nodes) {
+        return store_.write_nodes(pointers(nodes), some_operation);
+    }
     std::vector<file_node> nodes() {
         std::vector<file_node> read;
-        EXPECT_TRUE(store_.read_journal(read, 0, -1));
+        std::int64_t last_id = 0;
+        EXPECT_TRUE(store_.read_journal(read, last_id, -1));
         return read;
     }
-    file_node node() { return nodes().at(0); }
 
     // Makes a store with three rows and leaves it closed.
-    void create_store() {
-        ASSERT_TRUE(store_.open() && store_.put_local_entries(numbered_rows(0, 3), position_) &&
-                    store_.close());
-    }
+    void create_store() { ASSERT_TRUE(store_.open() && write(numbered_nodes(0, 3)) && store_.close()); }
 
     const scratch_folder folder_;
     const fs::path file_ = folder_.native() / "filecache.db";
     int damage_reports_ = 0;
     std::vector<code> errors_;
     FileCacheSqlite store_;
-    std::int32_t position_ = 99;
-
-    const path_key key_{"k\0\xFF", 3};
-    const std::span<const path_key> keys_{&key_, 1};
 
 private:
     void on_store_damaged() override { ++damage_reports_; }
+    void on_disk_full() override {}
     void count_store_error(code error) override { errors_.push_back(error); }
 };
 
-TEST_F(filecache, follows_a_local_file_from_its_creation_to_its_removal) {
-    ASSERT_TRUE(store_.open());
-    ASSERT_TRUE(store_.put_local_entry({"/云.txt", key_, "first", new_file, 1, dir_flag::file, 2, 3, 4}));
-    EXPECT_EQ(node().path, u"/云.txt");
-    EXPECT_THAT(node().local, FieldsAre(local_state::pending, dir_flag::file, 4, 1, 2, 3, "", IsEmpty(),
-                                        new_file, "first"));
+void expect_equal(const local_record& a, const local_record& b) {
+    EXPECT_EQ(a.state, b.state);
+    EXPECT_EQ(a.dir, b.dir);
+    EXPECT_EQ(a.url_index, b.url_index);
+    EXPECT_EQ(a.size, b.size);
+    EXPECT_EQ(a.mtime, b.mtime);
+    EXPECT_EQ(a.ctime, b.ctime);
+    EXPECT_EQ(a.gcid, b.gcid);
+    EXPECT_EQ(a.block_list, b.block_list);
+    EXPECT_EQ(a.action_id, b.action_id);
+    EXPECT_EQ(a.details, b.details);
+}
 
+void expect_equal(const server_record& a, const server_record& b) {
+    EXPECT_EQ(a.state, b.state);
+    EXPECT_EQ(a.dir, b.dir);
+    EXPECT_EQ(a.url_index, b.url_index);
+    EXPECT_EQ(a.size, b.size);
+    EXPECT_EQ(a.gcid, b.gcid);
+    EXPECT_EQ(a.block_list, b.block_list);
+}
+
+// Each case replaces the row of the one before it.
+TEST_F(filecache, reads_every_node_as_it_was_written) {
     const std::int64_t big = 5LL << 32;
     const std::vector<block_base> blocks{{.index = 0, .hash = "one"}, {.index = 1, .hash = "two"}};
-    ASSERT_TRUE(store_.put_local_entry(
-        {"/other", key_, "second", edited_file, big, dir_flag::file, big + 1, big + 2, 5}));
-    ASSERT_TRUE(store_.set_local_hash({key_, "content", blocks}));
-    EXPECT_EQ(node().path, u"/云.txt");
-    EXPECT_THAT(node().local, FieldsAre(local_state::pending, dir_flag::file, 5, big, big + 1, big + 2,
-                                        "content", blocks, new_file, "second"));
-
-    ASSERT_TRUE(store_.clear_pending(key_));
-    EXPECT_EQ(node().local.state, local_state::synced);
-    EXPECT_EQ(node().local.action_id, "");
-    EXPECT_EQ(store_.find_unbound_by_hash("content"), key_);
-    EXPECT_EQ(store_.find_unbound_by_hash("other"), std::nullopt);
-
-    ASSERT_TRUE(store_.mark_local_removed({key_, "third", edited_file}));
-    EXPECT_THAT(node().local, FieldsAre(local_state::removed, dir_flag::unknown, -1, -1, -1, -1, "",
-                                        IsEmpty(), edited_file, "third"));
-    ASSERT_TRUE(store_.clear_local_batch(keys_, position_));
-    EXPECT_THAT(node().local,
-                FieldsAre(local_state::none, dir_flag::file, 0, 0, 0, 0, "", IsEmpty(), "", ""));
-
-    ASSERT_TRUE(store_.put_local_entry({.key = key_, .pending_details = new_file}));
-    EXPECT_EQ(node().local.pending_details, new_file);
-    ASSERT_TRUE(store_.delete_entry(key_));
-    EXPECT_TRUE(store_.clear_pending(key_));
-    EXPECT_THAT(nodes(), IsEmpty());
-}
-
-TEST_F(filecache, follows_the_server_side_and_takes_no_url_index_for_a_removal) {
-    const auto put = [&](const server_row& row) { return store_.put_server_entries({&row, 1}, position_); };
-    const auto remove = [&](const server_removed_row& row) {
-        return store_.mark_server_removed_batch({&row, 1}, position_);
-    };
-    ASSERT_TRUE(store_.open());
-    ASSERT_TRUE(put({"/a", key_, "content", 7, dir_flag::file, 255}));
-    EXPECT_THAT(node().server,
-                FieldsAre(server_state::changed, dir_flag::file, 255, 7, "content", IsEmpty()));
-    EXPECT_EQ(node().local.state, local_state::none);
-    ASSERT_TRUE(store_.set_local_hash({key_, "local"}));
-    EXPECT_EQ(store_.find_unbound_by_hash("local"), std::nullopt);
-
-    ASSERT_TRUE(remove({key_, "old", dir_flag::file}));
-    EXPECT_THAT(node().server, FieldsAre(server_state::removed, dir_flag::file, -1, -1, "old", IsEmpty()));
-    ASSERT_TRUE(put({"/a", key_, "folder", 0, dir_flag::directory, 1}));
-    EXPECT_THAT(node().server,
-                FieldsAre(server_state::changed, dir_flag::directory, 1, 0, "folder", IsEmpty()));
-    ASSERT_TRUE(remove({key_, "", dir_flag::directory}));
-    EXPECT_EQ(node().server.state, server_state::removed);
-
-    ASSERT_TRUE(store_.clear_server(key_));
-    EXPECT_EQ(node().server.state, server_state::none);
-    EXPECT_EQ(store_.find_unbound_by_hash("local"), key_);
-}
-
-TEST_F(filecache, derives_the_state_of_a_path_without_a_hash_from_its_details) {
+    const local_record edited{
+        local_state::pending,  dir_flag::file, 5, big, big + 1, big + 2, "", {}, "action",
+        pending_details{"old"}};
+    const server_record changed{server_state::changed, dir_flag::file, 255, big, "content", {}};
     const struct {
-        dir_flag dir;
-        std::string details;
-        local_state state;
+        const char* what;
+        local_record local;
+        server_record server;
     } cases[] = {
-        {dir_flag::file, "", local_state::none},
-        {dir_flag::file, new_file, local_state::pending},
-        {dir_flag::file, new_file, local_state::pending},
-        {dir_flag::file, edited_file, local_state::removed},
-        {dir_flag::file, "{garbled", local_state::none},
-        {dir_flag::directory, "", local_state::synced},
-        {dir_flag::directory, "{}", local_state::pending},
-        {dir_flag::file, "", local_state::none},
+        {"a new file", {local_state::pending, dir_flag::file, 0, 1, 2, 3, "", {}, "id", pending_details()}},
+        {"an edited file that is not hashed", edited},
+        {"a changed one that is",
+         {local_state::pending, dir_flag::file, 5, big, 1, 2, "content", blocks, "id",
+          pending_details{"old"}}},
+        {"a synced file", {local_state::synced, dir_flag::file, 0, 3, 2, 1, "content", blocks}},
+        {"a synced folder", {local_state::synced, dir_flag::directory, 0, 0, 2, 1, no_content_id}},
+        {"a new folder",
+         {local_state::pending,
+          dir_flag::directory,
+          0,
+          0,
+          2,
+          1,
+          no_content_id,
+          {},
+          "id",
+          pending_details{"", dir_flag::directory}}},
+        {"a removed folder",
+         {local_state::removed,
+          dir_flag::unknown,
+          -1,
+          -1,
+          -1,
+          -1,
+          "",
+          {},
+          "id",
+          pending_details{no_content_id, dir_flag::directory}}},
+        {"edited here and on the server", edited, changed},
+        {"removed on the server", edited, {server_state::removed, dir_flag::file, -1, -1, "content"}},
+        {"a folder that is removed there", edited, {server_state::removed, dir_flag::directory, -1, -1}},
     };
-    auto rows = numbered_rows(0, std::size(cases));
-    std::vector<pending_details_row> details;
-    for (std::size_t i = 0; i < rows.size(); ++i) {
-        rows[i].dir = cases[i].dir;
-        details.push_back({rows[i].key, cases[i].details});
+    ASSERT_TRUE(store_.open());
+    file_node node = numbered_nodes(1, 1)[0];
+    node.path = u"/云.txt";
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        node.local = c.local;
+        node.server = c.server;
+        ASSERT_TRUE(write({node}));
+        const auto read = nodes();
+        ASSERT_EQ(read.size(), 1);
+        EXPECT_EQ(read[0].path, u"/云.txt");
+        expect_equal(read[0].local, c.local);
+        expect_equal(read[0].server, c.server);
     }
-    ASSERT_TRUE(store_.open() && store_.put_local_entries(rows, position_));
-    ASSERT_TRUE(store_.set_pending_details_batch(details, position_));
-    const auto read = nodes();
-    for (std::size_t i = 0; i < rows.size(); ++i) EXPECT_EQ(read.at(i).local.state, cases[i].state) << i;
 
-    std::vector<file_node> some;
-    EXPECT_TRUE(store_.read_journal(some, 2, 1));
-    EXPECT_THAT(some, ElementsAre(testing::Field(&file_node::path, u"/2")));
+    node.local = {};
+    node.server = changed;
+    ASSERT_TRUE(write({node}));
+    EXPECT_EQ(nodes().at(0).local.state, local_state::none);
+    node.server = {};
+    ASSERT_TRUE(write({node}));
+    EXPECT_TRUE(store_.is_journal_empty());
 }
 
-TEST_F(filecache, tells_how_much_of_a_failed_batch_is_stored) {
-    create_store();
-    ASSERT_EQ(
-        run_sqlite3(file_,
-                    "CREATE TRIGGER t BEFORE INSERT ON file_journal BEGIN SELECT CASE new.server_path"
-                    " WHEN '/22' THEN RAISE(ABORT, 'no') WHEN '/32' THEN RAISE(ROLLBACK, 'no') END; END"),
-        "");
-    ASSERT_TRUE(store_.open());
-    EXPECT_TRUE(store_.put_local_entries({}, position_));
-    EXPECT_EQ(position_, -1);
+TEST_F(filecache, reads_the_journal_in_parts) {
+    ASSERT_TRUE(store_.open() && write(numbered_nodes(0, 7)) &&
+                write({{.key = numbered_nodes(1, 1)[0].key}}));
+    std::vector<std::size_t> sizes;
+    std::vector<file_node> read;
+    std::int64_t last_id = 0;
+    do {
+        ASSERT_TRUE(store_.read_journal(read, last_id, 4));
+        sizes.push_back(read.size());
+    } while (sizes.size() < 3);
+    EXPECT_THAT(sizes, ElementsAre(4, 6, 6));
+    EXPECT_EQ(read.back().path, u"/6");
+}
 
-    auto with_empty_key = numbered_rows(10, 5);
-    with_empty_key[2].key.clear();
-    const struct {
-        std::vector<local_row> rows;
-        std::int32_t stored;
-        std::size_t errors;
-    } cases[] = {{with_empty_key, 2, 0}, {numbered_rows(20, 5), 2, 1}, {numbered_rows(30, 5), 0, 1}};
-    for (const auto& c : cases) {
-        const std::size_t before = nodes().size();
-        errors_.clear();
-        EXPECT_FALSE(store_.put_local_entries(c.rows, position_));
-        EXPECT_EQ(position_, c.stored);
-        EXPECT_EQ(nodes().size(), before + c.stored);
-        EXPECT_EQ(errors_, std::vector(c.errors, code::put_local_entries));
-    }
-    EXPECT_TRUE(store_.put_local_entries(numbered_rows(40, 5), position_));
-    EXPECT_EQ(position_, 4);
+TEST_F(filecache, stores_all_of_an_operation_or_nothing) {
+    create_store();
+    ASSERT_EQ(run_sqlite3(file_, "CREATE TRIGGER t BEFORE INSERT ON file_journal WHEN new.server_path = '/12'"
+                                 " BEGIN SELECT RAISE(ABORT, 'no'); END"),
+              "");
+    ASSERT_TRUE(store_.open());
+    const auto nodes_with_a_bad_one = numbered_nodes(10, 5);
+    EXPECT_FALSE(store_.write_nodes(pointers(nodes_with_a_bad_one), some_operation, 8));
+    EXPECT_THAT(errors_, ElementsAre(some_operation));
+    EXPECT_EQ(nodes().size(), 3);
+    string_map values;
+    EXPECT_TRUE(store_.write_nodes({}, some_operation, 7) && store_.read_config(values));
+    EXPECT_EQ(values["root_version"], "7");
 }
 
 TEST_F(filecache, fails_when_any_statement_fails) {
     create_store();
     ASSERT_EQ(
         run_sqlite3(file_,
-                    "ALTER TABLE config RENAME value TO other; ALTER TABLE file_journal RENAME id TO other;"
+                    "ALTER TABLE config RENAME value TO other; "
                     "CREATE TRIGGER t BEFORE DELETE ON file_journal BEGIN SELECT RAISE(ABORT, 'no'); END"),
         "");
     ASSERT_TRUE(store_.open());
-    const server_row row{"/0", "0", "content"};
-    EXPECT_FALSE(store_.put_server_entries({&row, 1}, position_));
+    EXPECT_FALSE(store_.write_nodes({}, some_operation, 7));
     EXPECT_FALSE(store_.set_config("root_version", "1"));
     EXPECT_FALSE(store_.clear_journal());
-    EXPECT_THAT(errors_, ElementsAre(code::put_server_entries, code::set_config, code::cache_clear));
+    EXPECT_THAT(errors_, ElementsAre(some_operation, code::set_config, code::cache_clear));
     EXPECT_EQ(nodes().size(), 3);
 }
 
@@ -204,18 +196,16 @@ TEST_F(filecache, stores_nothing_of_a_batch_that_fills_the_disk_and_goes_on_late
 
     fill();
     ASSERT_TRUE(store_.open());
-    const auto rows = numbered_rows(3, 500);
-    EXPECT_FALSE(store_.put_local_entries(rows, position_));
-    EXPECT_EQ(position_, 0);
+    const auto many = numbered_nodes(3, 500);
+    EXPECT_FALSE(write(many));
     fs::resize_file(filler,
                     fs::file_size(filler) - 40'000); // room for SQLite's journal: now the commit fails
-    EXPECT_FALSE(store_.put_local_entries(rows, position_));
-    EXPECT_EQ(position_, 0);
+    EXPECT_FALSE(write(many));
     EXPECT_EQ(nodes().size(), 3);
-    EXPECT_THAT(errors_, ElementsAre(testing::_, code::put_local_entries, code::put_local_entries));
+    EXPECT_THAT(errors_, ElementsAre(testing::_, some_operation, some_operation));
 
     fs::remove(filler);
-    EXPECT_TRUE(store_.put_local_entries(rows, position_));
+    EXPECT_TRUE(write(many));
     EXPECT_TRUE(store_.close());
     EXPECT_EQ(run_sqlite3(volume.native() / "filecache.db",
                           "PRAGMA integrity_check; SELECT count(*) FROM file_journal"),
@@ -228,9 +218,9 @@ TEST_F(filecache, reports_damage_once_an_operation_and_sets_the_file_aside_at_th
     damage_table(file_, "file_journal");
     ASSERT_TRUE(store_.open());
     std::vector<file_node> read;
-    EXPECT_FALSE(store_.read_journal(read, 0, -1));
-    EXPECT_FALSE(store_.put_local_entries(numbered_rows(3, 2), position_));
-    EXPECT_EQ(position_, 0);
+    std::int64_t last_id = 0;
+    EXPECT_FALSE(store_.read_journal(read, last_id, -1));
+    EXPECT_FALSE(write(numbered_nodes(3, 2)));
     EXPECT_EQ(damage_reports_, 2);
     EXPECT_THAT(errors_, IsEmpty());
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "support/running_program.h"
-#include "sync_engine/state/stores/journal_rows.h"
+#include "sync_engine/state/tree/file_node.h"
 
 #include <filesystem>
 #include <fstream>
@@ -25,13 +25,25 @@ inline void damage_table(const std::filesystem::path& file, const std::string& n
     std::fstream(file, std::ios::in | std::ios::out).seekp(std::stol(offset)) << std::string(512, 'x');
 }
 
-// Returns the rows of new files, "/N" with the key "N", from N = first on.
-inline std::vector<local_row> numbered_rows(int first, int count) {
-    std::vector<local_row> rows;
-    for (int i = first; i < first + count; ++i)
-        rows.push_back(
-            {.server_path = '/' + std::to_string(i), .key = std::to_string(i), .pending_details = "{}"});
-    return rows;
+// Returns new files "/N", from N = first on.
+inline std::vector<file_node> numbered_nodes(int first, int count) {
+    std::vector<file_node> nodes;
+    for (int i = first; i < first + count; ++i) {
+        const std::u16string path = u'/' + platform::to_utf16(std::to_string(i));
+        nodes.push_back({.key = make_path_key(path),
+                         .path = path,
+                         .local = {.state = local_state::pending,
+                                   .dir = dir_flag::file,
+                                   .action_id = "action",
+                                   .details = pending_details()}});
+    }
+    return nodes;
+}
+
+inline std::vector<const file_node*> pointers(const std::vector<file_node>& nodes) {
+    std::vector<const file_node*> all;
+    for (const file_node& node : nodes) all.push_back(&node);
+    return all;
 }
 
 } // namespace halvesta

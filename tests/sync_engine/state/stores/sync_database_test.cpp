@@ -42,10 +42,20 @@ protected:
     const fs::path account_ = base_.native() / "ann";
     framework::loaded_frame frame_;
     std::optional<SyncDatabase> database_;
-    std::int32_t position_ = 99;
+
+    bool write(const std::vector<file_node>& nodes) {
+        return database_->write_nodes(pointers(nodes), store_error_code::put_local_entries);
+    }
+    // Returns the number of rows, or nothing if they cannot be read.
+    std::optional<std::size_t> row_count() {
+        std::vector<file_node> nodes;
+        std::int64_t last_id = 0;
+        return database_->read_journal(nodes, last_id, -1) ? std::optional(nodes.size()) : std::nullopt;
+    }
 
 private:
     void on_database_error() override { reports_.push_back("damage"); }
+    void on_disk_full() override { reports_.push_back("full"); }
     void count_stat_code(std::int32_t code) override { reports_.push_back(std::to_string(code)); }
 
     std::vector<std::string> reports_;
@@ -60,9 +70,19 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
     EXPECT_FALSE(database_->set_norvek_path(u"") || database_->set_ua("") || database_->set_space(1, 0) ||
                  database_->set_space(-1, 1) || database_->set_root_version(-1));
     EXPECT_EQ(database_->index_of_url("http://a/"), 0);
-    EXPECT_TRUE(database_->put_local_entry({"/a", "\xAB", "\xCD", "{}", 1, dir_flag::file, 2, 3, 0}));
-    EXPECT_TRUE(database_->set_local_hash(
-        {"\xAB", "\xEF", {{.index = 0, .hash = "\x01"}, {.index = 1, .hash = "\x02"}}}));
+    EXPECT_TRUE(database_->set_root_birth(13'400'000'000'000'000));
+    EXPECT_TRUE(write({{.key = make_path_key(u"/a"),
+                        .path = u"/a",
+                        .local = {local_state::pending,
+                                  dir_flag::file,
+                                  0,
+                                  1,
+                                  2,
+                                  3,
+                                  "\xEF",
+                                  {{.index = 0, .hash = "\x01"}, {.index = 1, .hash = "\x02"}},
+                                  "\xCD",
+                                  pending_details{"\x0A"}}}}));
     database_->close();
 
     EXPECT_EQ(run_sqlite3(account_ / "pref.db",
@@ -72,7 +92,9 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
     EXPECT_EQ(
         run_sqlite3(account_ / "filecache.db",
                     "PRAGMA user_version; SELECT *, typeof(value) FROM config; SELECT * FROM file_journal"),
-        "1\nroot_version|7|text\nurl_i0|http://a/|blob\n1|/a|ab|{}|cd|ef|01;02|0|1|2|3|0|||||||\n");
+        "1\nroot_version|7|text\nurl_i0|http://a/|blob\nroot_birth|13400000000000000|text\n"
+        "1|/a|40a220df9caca082898940de9ed9eef6|{\n\t\"is_dir\" : \"0\",\n\t\"old_gcid\" : \"0a\"\n}"
+        "|cd|ef|01;02|0|1|2|3|0|||||||\n");
 
     ASSERT_TRUE(open());
     EXPECT_EQ(database_->get_norvek_path(), u"C:\\云");
@@ -85,9 +107,8 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
     EXPECT_EQ(database_->get_upsec(), std::nullopt);
     EXPECT_EQ(database_->get_root_version(), 7);
     EXPECT_EQ(database_->url_of_index(0), "http://a/");
-    std::vector<file_node> nodes;
-    EXPECT_TRUE(database_->read_journal(nodes));
-    EXPECT_THAT(nodes, IsEmpty());
+    EXPECT_EQ(database_->get_root_birth(), 13'400'000'000'000'000);
+    EXPECT_EQ(row_count(), 0);
     EXPECT_THAT(reports(), IsEmpty());
 }
 
@@ -104,20 +125,18 @@ TEST_F(sync_database, forgets_an_account_when_another_is_opened) {
         EXPECT_EQ(database_->get_root_version(), 0);
         EXPECT_EQ(database_->url_of_index(0), "");
     }
-    std::vector<file_node> nodes;
     EXPECT_FALSE(database_->set_upsec("") || database_->set_root_version(1) || database_->clear_journal() ||
-                 database_->read_journal(nodes) ||
-                 database_->put_local_entries(numbered_rows(0, 1), position_));
-    EXPECT_EQ(position_, 0);
+                 row_count() || database_->is_journal_empty() || write(numbered_nodes(0, 1)));
     EXPECT_EQ(database_->index_of_url("http://a/"), -1);
     EXPECT_THAT(reports(), IsEmpty());
 }
 
 TEST_F(sync_database, makes_the_folder_and_all_its_files_private) {
+    int file = 0;
     for (const char* state : {"new", "left open to all"}) {
         fs::permissions(account_, fs::perms(0777));
         for (const auto& file : fs::directory_iterator(account_)) fs::permissions(file, fs::perms(0666));
-        ASSERT_TRUE(open() && database_->set_upsec(state) && database_->put_local_entry({.key = state}));
+        ASSERT_TRUE(open() && database_->set_upsec(state) && write(numbered_nodes(++file, 1)));
         EXPECT_EQ(fs::status(account_).permissions(), fs::perms(0700)) << state;
         for (const char* name : {"pref.db", "pref.db-journal", "filecache.db", "filecache.db-journal"})
             EXPECT_EQ(fs::status(account_ / name).permissions(), fs::perms(0600)) << state << ' ' << name;
@@ -151,7 +170,7 @@ TEST_F(sync_database, changes_no_value_that_a_full_disk_refuses) {
     EXPECT_EQ(database_->index_of_url("http://a/"), -1);
     EXPECT_EQ(database_->get_ua(), "ann");
     EXPECT_EQ(database_->get_root_version(), 7);
-    EXPECT_THAT(reports(), ElementsAre("31006", "31034", "31028"));
+    EXPECT_THAT(reports(), ElementsAre("full", "31006", "full", "31034", "full", "31028"));
 
     fs::remove(volume.native() / "filler");
     EXPECT_EQ(database_->index_of_url("http://b/"), 0);
@@ -184,8 +203,7 @@ TEST_F(sync_database, reports_damage_from_a_thread_that_the_frame_is_waiting_for
     database_->close();
     damage_table(account_ / "filecache.db", "file_journal");
     ASSERT_TRUE(open());
-    std::vector<file_node> nodes;
-    frame_.run([&] { std::jthread([&] { EXPECT_FALSE(database_->read_journal(nodes)); }); });
+    frame_.run([&] { std::jthread([&] { EXPECT_EQ(row_count(), std::nullopt); }); });
     EXPECT_THAT(reports(), ElementsAre("damage"));
 }
 
@@ -193,15 +211,12 @@ TEST_F(sync_database, is_read_by_other_threads_while_it_is_written_and_closed) {
     const std::jthread reader([&](std::stop_token stop) {
         while (!stop.stop_requested()) {
             EXPECT_EQ(database_->get_norvek_path().value_or(u"C:\\Norvek"), u"C:\\Norvek");
-            std::vector<file_node> nodes;
-            database_->read_journal(nodes);
-            EXPECT_EQ(nodes.size() % 5, 0);
+            EXPECT_EQ(row_count().value_or(0) % 5, 0);
             std::this_thread::sleep_for(std::chrono::microseconds(100)); // the lock is not fair
         }
     });
     for (int i = 0; i < 20; ++i) {
-        EXPECT_TRUE(open() && database_->set_norvek_path(u"C:\\Norvek") &&
-                    database_->put_local_entries(numbered_rows(5 * i, 5), position_));
+        EXPECT_TRUE(open() && database_->set_norvek_path(u"C:\\Norvek") && write(numbered_nodes(5 * i, 5)));
         database_->close();
     }
 }

@@ -28,5 +28,10 @@ TEST(pending_details, are_read_from_any_json_object) {
         EXPECT_FALSE(parse_pending_details(text)) << text;
 }
 
+TEST(pending_details, are_written_in_the_form_that_stored_journals_have) {
+    EXPECT_EQ(make_pending_details({std::string("\x0A\0\xB1", 3), dir_flag::directory}),
+              "{\n\t\"is_dir\" : \"1\",\n\t\"old_gcid\" : \"0a00b1\"\n}");
+}
+
 } // namespace
 } // namespace halvesta

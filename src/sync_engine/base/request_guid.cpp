@@ -1,4 +1,4 @@
-#include "sync_engine/session/dispatcher/request_guid.h"
+#include "sync_engine/base/request_guid.h"
 
 #include "platform/process/machine.h"
 #include "platform/threads/clock.h"

@@ -1,0 +1,23 @@
+#include "sync_engine/state/paths/sync_folder.h"
+
+#include "plugin_support/base/assertion.h"
+
+#include <algorithm>
+
+namespace halvesta {
+
+file_path sync_folder::make_local_path(std::u16string_view server_path) const {
+    const file_path relative = file_path(std::u16string(server_path)).to_relative_backslashes();
+    return relative.empty() ? root_ : root_.append_path(relative);
+}
+
+std::u16string sync_folder::to_server_path(const file_path& local_path) const {
+    std::u16string path = local_path.strip_trailing_separators().text();
+    vorhelm_assert(paths_equal_ignore_case(path.substr(0, root_.text().size()), root_.text()));
+    path.erase(0, root_.text().size());
+    std::ranges::replace(path, u'\\', u'/');
+    if (!path.starts_with(u'/')) path.insert(0, 1, u'/'); // the root, or below a drive's root
+    return path;
+}
+
+} // namespace halvesta

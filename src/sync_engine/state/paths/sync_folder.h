@@ -1,0 +1,24 @@
+#pragma once
+
+#include "sync_engine/base/file_path.h"
+
+namespace halvesta {
+
+// The folder that is kept in step, and the translation between local paths and those of the service. It never
+// changes, so any thread may use it.
+class sync_folder {
+public:
+    explicit sync_folder(const file_path& root) : root_(root.strip_trailing_separators()) {}
+
+    const file_path& root() const { return root_; }
+
+    // Returns the local path for one of the service's: "/docs/a.txt", or "/" for the root.
+    file_path make_local_path(std::u16string_view server_path) const;
+    // Returns the service's path for the root or a path below it, in whatever case of A to Z.
+    std::u16string to_server_path(const file_path& local_path) const;
+
+private:
+    const file_path root_;
+};
+
+} // namespace halvesta

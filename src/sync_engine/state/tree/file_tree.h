@@ -1,0 +1,66 @@
+#pragma once
+
+#include "sync_engine/state/tree/file_node.h"
+
+#include <concepts>
+#include <mutex>
+#include <unordered_map>
+
+namespace halvesta {
+
+// The nodes of all known paths, as a tree. Nodes stay where they are in memory until they are removed. The
+// root always exists, and every node's parents do.
+//
+// Only the frame thread changes the tree, and while it does it holds lock(). Other threads read the tree
+// while they hold lock(), and keep no reference to a node.
+class file_tree {
+public:
+    file_tree();
+
+    std::unique_lock<std::mutex> lock() const { return std::unique_lock(lock_); }
+
+    const file_node& root() const { return *root_; }
+    // Returns null for an unknown path.
+    const file_node* find(const path_key& key) const;
+    file_node* find(const path_key& key);
+    std::size_t size() const { return nodes_.size(); }
+
+    // Returns null for the root.
+    const file_node* parent_of(const file_node& node) const { return entry_of(node).parent; }
+    bool has_children(const file_node& node) const { return entry_of(node).first_child != nullptr; }
+    // Calls visit(child) for each child, in no particular order.
+    template <std::invocable<const file_node&> Visit>
+    void for_each_child(const file_node& node, Visit visit) const {
+        for (const entry* child = entry_of(node).first_child; child; child = child->next) visit(*child);
+    }
+    // Returns the keys of all nodes below this one, each after those below it.
+    std::vector<path_key> collect_subtree(const file_node& node) const;
+
+    // Returns the node, which is created, with missing parents, if the path is new.
+    file_node& find_or_create(std::u16string_view path);
+    // Removes an empty node without children, and each parent that was there only for it. Leaves any other
+    // alone.
+    void prune(const path_key& key);
+    // Removes everything but the root.
+    void clear();
+
+private:
+    // A node and its place among its siblings.
+    struct entry : file_node {
+        entry* parent = nullptr;
+        entry* first_child = nullptr;
+        entry* next = nullptr;
+        entry* previous = nullptr;
+    };
+
+    static const entry& entry_of(const file_node& node) { return static_cast<const entry&>(node); }
+    static void link(entry& child, entry& parent);
+    static void unlink(entry& child);
+    void append_subtree(const entry& top, std::vector<path_key>& keys) const;
+
+    mutable std::mutex lock_;
+    std::unordered_map<path_key, entry, path_key::hash> nodes_;
+    entry* root_ = nullptr;
+};
+
+} // namespace halvesta

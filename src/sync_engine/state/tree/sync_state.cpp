@@ -1,0 +1,227 @@
+#include "sync_engine/state/tree/sync_state.h"
+
+#include "sync_engine/base/request_guid.h"
+
+namespace halvesta {
+namespace {
+
+icon_listener::path_state icon_of(const file_node& node) {
+    return {node.path, overlay_state(node)};
+}
+
+// Returns what the service holds, as far as is known, before the node's next local change. Details that are
+// set already go back to the last version that the service is known to have.
+pending_details held_version(const local_record& local, dir_flag next) {
+    if (local.details) return *local.details;
+    if (local.state == local_state::synced) return {local.gcid, local.dir};
+    return {.dir = next};
+}
+
+} // namespace
+
+std::vector<path_key> sync_state::load(std::vector<file_node> nodes) {
+    std::vector<path_key> waiting;
+    std::vector<icon_listener::path_state> states;
+    for (file_node& loaded : nodes) {
+        if (!loaded.path.starts_with(u'/')) continue; // no row of ours
+        const auto guard = tree_.lock();
+        file_node& node = tree_.find_or_create(loaded.path);
+        node.local = std::move(loaded.local);
+        node.server = std::move(loaded.server);
+        if (node.local.is_waiting()) waiting.push_back(node.key);
+        states.push_back(icon_of(node));
+    }
+    icons_.set_states(std::move(states));
+    return waiting;
+}
+
+void sync_state::clear() {
+    std::vector<std::u16string> paths;
+    for (const path_key& key : tree_.collect_subtree(tree_.root())) paths.push_back(tree_.find(key)->path);
+    {
+        const auto guard = tree_.lock();
+        tree_.clear();
+    }
+    icons_.remove_states(std::move(paths));
+}
+
+bool sync_state::store_local_changes(std::span<const local_entry> entries) {
+    std::vector<path_key> changed;
+    {
+        const auto guard = tree_.lock();
+        for (const local_entry& entry : entries) {
+            file_node& node = tree_.find_or_create(entry.path);
+            const bool has_content = entry.dir == dir_flag::file && entry.size > 0;
+            node.local = {.state = local_state::pending,
+                          .dir = entry.dir,
+                          .url_index = url_index_,
+                          .size = entry.size,
+                          .mtime = entry.mtime,
+                          .ctime = entry.ctime,
+                          .gcid = has_content ? "" : no_content_id,
+                          .action_id = make_request_guid(),
+                          .details = held_version(node.local, entry.dir)};
+            changed.push_back(node.key);
+        }
+    }
+    return save(changed, store_error_code::put_local_entries);
+}
+
+bool sync_state::store_local_removals(std::span<const path_key> keys) {
+    std::vector<path_key> changed;
+    {
+        const auto guard = tree_.lock();
+        for (const path_key& key : keys) {
+            file_node* const node = tree_.find(key);
+            if (!node || node->local.state == local_state::none || node->local.state == local_state::removed)
+                continue;
+            node->local = {.state = local_state::removed,
+                           .url_index = node->local.url_index,
+                           .action_id = make_request_guid(),
+                           .details = held_version(node->local, node->local.dir)};
+            changed.push_back(key);
+        }
+    }
+    return save(changed, store_error_code::mark_local_removed_batch);
+}
+
+bool sync_state::store_hash_results(std::span<const hash_entry> entries) {
+    std::vector<path_key> changed;
+    {
+        const auto guard = tree_.lock();
+        for (const hash_entry& entry : entries) {
+            file_node* const node = tree_.find(entry.key);
+            if (!node || !node->local.is_pending() || node->local.action_id != entry.action_id) continue;
+            node->local.gcid = entry.gcid;
+            node->local.block_list = entry.block_list;
+            changed.push_back(entry.key);
+        }
+    }
+    return save(changed, store_error_code::set_local_hashes);
+}
+
+bool sync_state::store_local_actions(std::span<const accepted_change> changes, std::int32_t root_version) {
+    std::vector<path_key> changed;
+    {
+        const auto guard = tree_.lock();
+        for (const accepted_change& change : changes) {
+            file_node* const node = tree_.find(change.key);
+            if (!node || !node->local.is_waiting()) continue;
+            local_record& local = node->local;
+            if (local.action_id != change.action_id) {
+                local.details = change.held;
+            } else if (local.state == local_state::removed) {
+                local = {};
+            } else {
+                local.state = local_state::synced;
+                local.block_list = {}; // only an upload needs it, and most files are synced
+                local.action_id.clear();
+                local.details.reset();
+            }
+            changed.push_back(change.key);
+        }
+    }
+    return save(changed, store_error_code::clear_pending_batch, root_version);
+}
+
+bool sync_state::store_server_changes(std::span<const server_entry> entries, std::int32_t root_version) {
+    std::vector<path_key> changed;
+    {
+        const auto guard = tree_.lock();
+        for (const server_entry& entry : entries) {
+            file_node& node = tree_.find_or_create(entry.path);
+            node.server = {.state = entry.is_removed ? server_state::removed : server_state::changed,
+                           .dir = entry.dir,
+                           .url_index = entry.url_index,
+                           .size = entry.size,
+                           .gcid = entry.gcid,
+                           .block_list = {}};
+            changed.push_back(node.key);
+        }
+    }
+    return save(changed, store_error_code::put_server_entries, root_version);
+}
+
+bool sync_state::store_downloaded_entries(std::span<const installed_entry> entries) {
+    std::vector<path_key> changed;
+    {
+        const auto guard = tree_.lock();
+        for (const installed_entry& entry : entries) {
+            file_node* const node = tree_.find(entry.key);
+            if (!node || node->server.state != server_state::changed) continue;
+            server_record& server = node->server;
+            node->local = {.state = local_state::synced,
+                           .dir = server.dir,
+                           .url_index = server.url_index,
+                           .size = server.size,
+                           .mtime = entry.mtime,
+                           .ctime = entry.ctime,
+                           .gcid = std::move(server.gcid)};
+            server = {};
+            changed.push_back(entry.key);
+        }
+    }
+    return save(changed, store_error_code::set_local_hash);
+}
+
+bool sync_state::store_server_removals(std::span<const path_key> keys) {
+    std::vector<path_key> changed;
+    {
+        const auto guard = tree_.lock();
+        for (const path_key& key : keys) {
+            file_node* const node = tree_.find(key);
+            if (!node) continue;
+            node->local = {};
+            node->server = {};
+            changed.push_back(key);
+        }
+    }
+    return save(changed, store_error_code::delete_entries);
+}
+
+// Writes the rows, passes on the icons and drops the nodes that are empty now.
+bool sync_state::save(std::span<const path_key> changed, store_error_code operation,
+                      std::optional<std::int32_t> root_version) {
+    std::vector<const file_node*> nodes;
+    std::vector<icon_listener::path_state> states;
+    std::vector<std::u16string> removed;
+    for (const path_key& key : changed) {
+        const file_node& node = *nodes.emplace_back(tree_.find(key));
+        if (node.is_empty())
+            removed.push_back(node.path);
+        else
+            states.push_back(icon_of(node));
+    }
+    const bool stored = database_.write_nodes(nodes, operation, root_version);
+    {
+        const auto guard = tree_.lock();
+        for (const path_key& key : changed) tree_.prune(key);
+    }
+    if (!states.empty()) icons_.set_states(std::move(states));
+    if (!removed.empty()) icons_.remove_states(std::move(removed));
+    return stored;
+}
+
+bool sync_state::mark_node_error(const path_key& key, std::string_view action_id) {
+    file_node* const node = tree_.find(key);
+    if (!node || !node->local.is_pending() || node->local.action_id != action_id) return false;
+    set_pending_state(*node, local_state::failed);
+    return true;
+}
+
+void sync_state::clear_node_error(const path_key& key) {
+    file_node* const node = tree_.find(key);
+    if (node && node->local.state == local_state::failed) set_pending_state(*node, local_state::pending);
+}
+
+// The journal does not tell the two pending states apart.
+void sync_state::set_pending_state(file_node& node, local_state state) {
+    if (node.local.state == state) return;
+    {
+        const auto guard = tree_.lock();
+        node.local.state = state;
+    }
+    icons_.set_states({icon_of(node)});
+}
+
+} // namespace halvesta

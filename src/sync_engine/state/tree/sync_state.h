@@ -1,0 +1,122 @@
+#pragma once
+
+#include "sync_engine/base/time_value.h"
+#include "sync_engine/state/stores/sync_database.h"
+#include "sync_engine/state/tree/file_tree.h"
+
+#include <span>
+#include <utility>
+
+namespace halvesta {
+
+// Receives what the file manager is to show on the icons of paths, which are as the service names them.
+class icon_listener {
+public:
+    using path_state = std::pair<std::u16string, file_state>;
+
+    virtual void set_states(std::vector<path_state> states) = 0;
+    virtual void remove_states(std::vector<std::u16string> paths) = 0;
+
+protected:
+    ~icon_listener() = default;
+};
+
+// A file or folder that was found on the disk.
+struct local_entry {
+    std::u16string path; // as the service names it
+    dir_flag dir = dir_flag::file;
+    std::int64_t size = 0; // 0 for a folder
+    time_value mtime = 0;
+    time_value ctime = 0; // of its creation
+};
+
+struct hash_entry {
+    path_key key;
+    std::string action_id; // of the change that was hashed
+    std::string gcid;
+    std::vector<block_base> block_list;
+};
+
+// A change that the service has carried out.
+struct accepted_change {
+    path_key key;
+    std::string action_id;
+    pending_details held; // what the service holds since
+};
+
+// A file or folder that another client has changed or removed.
+struct server_entry {
+    std::u16string path; // as the service names it
+    bool is_removed = false;
+    dir_flag dir = dir_flag::file;
+    std::int64_t size = 0;
+    std::string gcid;
+    std::int32_t url_index = 0;
+};
+
+// A path that now is what the service has, with the times that the disk shows.
+struct installed_entry {
+    path_key key;
+    time_value mtime = 0;
+    time_value ctime = 0;
+};
+
+// The state of every path, in memory and in the journal. Each operation changes the nodes, writes their rows
+// in one transaction and passes on their icons. It returns false if the journal could not be written, which
+// the store has logged. The nodes have changed all the same: an older journal only makes the next start find
+// the difference again.
+//
+// The operations belong to the frame thread.
+class sync_state {
+public:
+    sync_state(SyncDatabase& database, icon_listener& icons) : database_(database), icons_(icons) {}
+
+    const file_tree& tree() const { return tree_; }
+    std::int32_t root_version() const { return database_.get_root_version(); }
+
+    // Adds nodes from the journal. Any thread may call it, until the first operation. Returns the keys of
+    // those whose local change still waits.
+    std::vector<path_key> load(std::vector<file_node> nodes);
+    // Forgets all nodes, but not their rows.
+    void clear();
+
+    // Sets the URL of the file server, which new local entries are stored with.
+    void set_url_index(std::int32_t index) { url_index_ = std::max(index, 0); }
+    std::int32_t url_index() const { return url_index_; }
+
+    // Each makes a new local change of the paths, with a new action id. Paths without anything to remove are
+    // skipped. Whoever removes a folder removes what is below it first.
+    bool store_local_changes(std::span<const local_entry> entries);
+    bool store_local_removals(std::span<const path_key> keys);
+
+    // Stores the content of the changes that are still pending, and skips the others.
+    bool store_hash_results(std::span<const hash_entry> entries);
+
+    // Records the changes as synced, unless a path has changed again, and the service's root version with
+    // them. If that cannot be stored, the old version stays.
+    bool store_local_actions(std::span<const accepted_change> changes, std::int32_t root_version);
+
+    // Records what the service has changed, and its root version with that. If this fails, the changes must
+    // be asked for again.
+    bool store_server_changes(std::span<const server_entry> entries, std::int32_t root_version);
+    // Records paths as synced with the service's version. A local change that waited is obsolete.
+    bool store_downloaded_entries(std::span<const installed_entry> entries);
+    // Forgets both sides of paths that the service has removed. What still stands there is new to it.
+    bool store_server_removals(std::span<const path_key> keys);
+
+    // Marks a change as failed if it is still pending. Returns false if it is not.
+    bool mark_node_error(const path_key& key, std::string_view action_id);
+    void clear_node_error(const path_key& key); // makes it pending again
+
+private:
+    bool save(std::span<const path_key> changed, store_error_code operation,
+              std::optional<std::int32_t> root_version = std::nullopt);
+    void set_pending_state(file_node& node, local_state state);
+
+    SyncDatabase& database_;
+    icon_listener& icons_;
+    file_tree tree_;
+    std::int32_t url_index_ = 0;
+};
+
+} // namespace halvesta

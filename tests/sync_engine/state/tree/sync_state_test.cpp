@@ -1,0 +1,173 @@
+#include "sync_engine/state/tree/sync_state.h"
+
+#include "framework/loaded_frame.h"
+#include "plugin_support/com/module_frame.h"
+#include "support/scratch_folder.h"
+#include "sync_engine/state/stores/store_files.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace halvesta {
+namespace {
+
+const std::string content(20, 'c');
+
+class sync_state_test : public testing::Test, protected icon_listener {
+protected:
+    sync_state_test() {
+        plugin_support::module_frame = frame_.frame.get();
+        frame_.run([&] { database_.emplace(); });
+        EXPECT_TRUE(database_->open(file_path::from_utf8(folder_.path(""))));
+    }
+    ~sync_state_test() override {
+        frame_.run([&] { database_.reset(); });
+        plugin_support::module_frame = nullptr;
+    }
+
+    const file_node* find(std::u16string_view path) const { return state_.tree().find(make_path_key(path)); }
+    const local_record& local(std::u16string_view path) const { return find(path)->local; }
+
+    void change(const std::u16string& path, std::int64_t size, dir_flag dir = dir_flag::file) {
+        const local_entry entry{path, dir, size, 1, 2};
+        EXPECT_TRUE(state_.store_local_changes({&entry, 1}));
+    }
+    void remove(std::u16string_view path) {
+        const path_key key = make_path_key(path);
+        EXPECT_TRUE(state_.store_local_removals({&key, 1}));
+    }
+    void hash(std::u16string_view path) {
+        const hash_entry entry{make_path_key(path), local(path).action_id, content, {}};
+        EXPECT_TRUE(state_.store_hash_results({&entry, 1}));
+    }
+    // Returns the waiting change as the service would carry it out.
+    accepted_change accepted(std::u16string_view path) const {
+        const local_record& now = local(path);
+        return {make_path_key(path), now.action_id, {now.gcid, now.dir}};
+    }
+    void accept(const accepted_change& change) {
+        EXPECT_TRUE(state_.store_local_actions({&change, 1}, ++version_));
+        EXPECT_EQ(database_->get_root_version(), version_);
+    }
+    // Makes a synced file of this content.
+    void add_synced(const std::u16string& path) {
+        change(path, 5);
+        hash(path);
+        accept(accepted(path));
+    }
+    // Returns what the next start would load.
+    std::vector<std::u16string> stored_paths() {
+        std::vector<file_node> nodes;
+        std::int64_t last_id = 0;
+        EXPECT_TRUE(database_->read_journal(nodes, last_id, -1));
+        std::vector<std::u16string> paths;
+        for (const file_node& node : nodes) paths.push_back(node.path);
+        return paths;
+    }
+
+    std::map<std::u16string, file_state> icons_;
+
+private:
+    void set_states(std::vector<path_state> states) override {
+        for (auto& [path, state] : states) icons_[path] = state;
+    }
+    void remove_states(std::vector<std::u16string> paths) override {
+        for (const auto& path : paths) icons_.erase(path);
+    }
+
+    const scratch_folder folder_;
+    framework::loaded_frame frame_;
+    std::optional<SyncDatabase> database_;
+    std::int32_t version_ = 0;
+
+protected:
+    sync_state state_{*database_, *this};
+};
+
+TEST_F(sync_state_test, follows_a_file_from_its_creation_to_its_removal) {
+    change(u"/docs/a.txt", 5);
+    EXPECT_EQ(local(u"/docs/a.txt").details, pending_details());
+    EXPECT_EQ(icons_[u"/docs/a.txt"], file_state::syncing);
+    hash(u"/docs/a.txt");
+    accept(accepted(u"/docs/a.txt"));
+    EXPECT_EQ(local(u"/docs/a.txt").state, local_state::synced);
+    EXPECT_EQ(icons_[u"/docs/a.txt"], file_state::synced);
+    EXPECT_THAT(stored_paths(), ElementsAre(u"/docs/a.txt"));
+
+    remove(u"/docs/a.txt");
+    EXPECT_EQ(local(u"/docs/a.txt").details, (pending_details{content, dir_flag::file}));
+    accept(accepted(u"/docs/a.txt"));
+    EXPECT_EQ(state_.tree().size(), 1); // also the folder, which was there only for it
+    EXPECT_THAT(stored_paths(), IsEmpty());
+    EXPECT_THAT(icons_, IsEmpty());
+}
+
+TEST_F(sync_state_test, remembers_what_the_service_holds_through_further_changes) {
+    add_synced(u"/a");
+    const pending_details held{content, dir_flag::file};
+    change(u"/a", 6);
+    EXPECT_EQ(local(u"/a").details, held);
+    EXPECT_EQ(local(u"/a").gcid, "");
+    remove(u"/a");
+    change(u"/a", 0, dir_flag::directory);
+    EXPECT_EQ(local(u"/a").details, held);
+    EXPECT_EQ(local(u"/a").gcid, no_content_id);
+
+    const accepted_change folder = accepted(u"/a");
+    remove(u"/a"); // while the commit is under way
+    accept(folder);
+    EXPECT_EQ(local(u"/a").state, local_state::removed);
+    EXPECT_EQ(local(u"/a").details, (pending_details{no_content_id, dir_flag::directory}));
+    EXPECT_TRUE(find(u"/a")->is_dir());
+}
+
+TEST_F(sync_state_test, keeps_a_removed_folder_as_long_as_anything_in_it_waits) {
+    change(u"/d", 0, dir_flag::directory);
+    accept(accepted(u"/d"));
+    add_synced(u"/d/a");
+    EXPECT_THAT(state_.tree().collect_subtree(*find(u"/d")), ElementsAre(make_path_key(u"/d/a")));
+    remove(u"/d/a");
+    remove(u"/d");
+    const accepted_change file = accepted(u"/d/a");
+    accept(accepted(u"/d"));
+    EXPECT_EQ(local(u"/d").state, local_state::none);
+    EXPECT_THAT(stored_paths(), ElementsAre(u"/d/a"));
+    accept(file);
+    EXPECT_EQ(state_.tree().size(), 1);
+}
+
+TEST_F(sync_state_test, ignores_results_of_a_change_that_is_no_longer_the_last) {
+    change(u"/a", 5);
+    const std::string first = local(u"/a").action_id;
+    const hash_entry late{make_path_key(u"/a"), first, content, {}};
+    change(u"/a", 6);
+    EXPECT_TRUE(state_.store_hash_results({&late, 1}));
+    EXPECT_EQ(local(u"/a").gcid, "");
+    EXPECT_FALSE(state_.mark_node_error(make_path_key(u"/a"), first));
+    EXPECT_TRUE(state_.mark_node_error(make_path_key(u"/a"), local(u"/a").action_id));
+    EXPECT_EQ(icons_[u"/a"], file_state::failed);
+    state_.clear_node_error(make_path_key(u"/a"));
+    EXPECT_EQ(icons_[u"/a"], file_state::syncing);
+
+    remove(u"/a");
+    EXPECT_FALSE(state_.mark_node_error(make_path_key(u"/a"), local(u"/a").action_id));
+    remove(u"/a"); // changes nothing
+    remove(u"/unknown");
+    EXPECT_EQ(find(u"/unknown"), nullptr);
+}
+
+TEST_F(sync_state_test, loads_what_was_stored_and_names_what_still_waits) {
+    const std::vector<file_node> stored = numbered_nodes(0, 2);
+    std::vector<file_node> nodes = stored;
+    nodes[0].local = {.state = local_state::synced, .dir = dir_flag::file, .gcid = content};
+    nodes.push_back({.path = u"no path of ours"});
+    EXPECT_THAT(state_.load(nodes), ElementsAre(stored[1].key));
+    EXPECT_EQ(state_.tree().size(), 3);
+    state_.clear();
+    EXPECT_EQ(state_.tree().size(), 1);
+}
+
+} // namespace
+} // namespace halvesta
