@@ -1,0 +1,168 @@
+#include "sync_engine/state/icons/file_icon.h"
+
+#include "platform/debug_text.h"
+#include "platform/error.h"
+#include "platform/files/directory.h"
+#include "platform/threads/clock.h"
+#include "plugin_support/wire/byte_stream.h"
+#include "sync_engine/base/file_tools.h"
+#include "sync_engine/state/paths/path_filter.h"
+
+#include <algorithm>
+
+namespace halvesta {
+namespace {
+
+using plugin_support::byte_stream;
+
+constexpr std::u16string_view pipe_name = u"halvesta_pipe{F29B02D3-BF52-4627-AF4F-F059AEFA872A}";
+
+// A request begins with its kind, and so does its reply, unless it is error_reply. Numbers have 32 bits,
+// texts are UTF-16, and both are little-endian:
+//
+//     ask_state, size of the path in bytes, path  ->  ask_state, file_state
+//     ask_root                                    ->  ask_root, size of the root in bytes, root in lower case
+enum request_kind : std::uint8_t { ask_state = 0, ask_root = 1 };
+constexpr std::string_view error_reply = "\x02";
+
+constexpr std::size_t max_request = 4096; // clients may pad a request up to this size
+constexpr std::uint32_t max_path_size = 4095;
+
+constexpr std::uint32_t report_delay = 500;
+constexpr std::size_t max_reported = 1000; // more icons than a user sees at once
+
+std::optional<file_path> read_path(byte_stream& in) {
+    if (in.bytes_left() < sizeof(std::uint32_t)) return std::nullopt;
+    const std::uint32_t size = in.read_u32();
+    if (size == 0 || size > max_path_size) return std::nullopt;
+    std::u16string path(std::min<std::size_t>(size, in.bytes_left()) / sizeof(char16_t), u'\0');
+    in.read_bytes(path.data(), path.size() * sizeof(char16_t));
+    return file_path(std::move(path));
+}
+
+std::string make_reply(request_kind kind, std::uint32_t number, std::u16string_view text = {}) {
+    const std::size_t text_size = text.size() * sizeof(char16_t);
+    std::string reply(sizeof kind + sizeof number + text_size, '\0');
+    byte_stream out(reply.data(), reply.size());
+    out.write_u8(kind);
+    out.write_u32(number);
+    out.write_bytes(text.data(), text_size);
+    return reply;
+}
+
+std::u16string make_key(std::u16string path) {
+    for (char16_t& c : path) c = c == u'/' ? u'\\' : platform::to_lower(c);
+    return path;
+}
+
+platform::unique_handle create_pipe() {
+    file_path folder;
+    platform::unique_handle pipe;
+    if (file_util::get_data_folder(folder, /*per_user=*/true) &&
+        platform::create_directory_tree(folder.utf8(), platform::folder_access::owner_only))
+        pipe = platform::create_message_pipe(folder.append(pipe_name).utf8());
+    if (!pipe)
+        platform::write_debug_text("cannot serve the file manager's icons: error " +
+                                   std::to_string(platform::last_error()));
+    return pipe;
+}
+
+} // namespace
+
+FileIcon::FileIcon(const SyncDatabase& database, path_callback on_paths_changed)
+    : database_(database), on_paths_changed_(std::move(on_paths_changed)), pipe_(create_pipe()) {
+    if (!updated_ || !start()) throw std::bad_alloc();
+}
+
+FileIcon::~FileIcon() {
+    stop_and_wait();
+}
+
+void FileIcon::set_states(std::vector<path_state> states) {
+    {
+        const std::lock_guard hold(lock_);
+        std::ranges::move(states, std::back_inserter(updates_));
+    }
+    platform::set_event(updated_.get());
+}
+
+void FileIcon::remove_states(std::vector<std::u16string> paths) {
+    std::vector<path_state> states;
+    for (std::u16string& path : paths) states.emplace_back(std::move(path), file_state::unknown);
+    set_states(std::move(states));
+}
+
+void FileIcon::run() {
+    std::vector<platform::handle> objects{stop_event(), updated_.get()};
+    if (pipe_) objects.push_back(pipe_.get());
+    for (;;) {
+        const auto [status, index] = platform::wait_any(objects, time_to_report());
+        if (status == platform::wait_status::failed) return;
+        if (status == platform::wait_status::signalled && objects[index] == stop_event()) return;
+        // Each turn does a share of everything, so that nothing is held up.
+        apply_updates();
+        if (pipe_) platform::answer_client(pipe_.get(), [this](auto request) { return answer(request); });
+        if (time_to_report() == 0) report();
+    }
+}
+
+void FileIcon::apply_updates() {
+    std::vector<path_state> updates;
+    {
+        const std::lock_guard hold(lock_);
+        updates.swap(updates_);
+    }
+    for (auto& [path, state] : updates) {
+        if (!states_.set(make_key(path), state)) continue;
+        if (changed_.empty()) report_due_ = platform::tick64() + report_delay;
+        if (changed_.size() <= max_reported) changed_.insert(std::move(path));
+    }
+}
+
+std::uint32_t FileIcon::time_to_report() const {
+    if (changed_.empty()) return platform::infinite;
+    const std::uint64_t now = platform::tick64();
+    return now < report_due_ ? static_cast<std::uint32_t>(report_due_ - now) : 0;
+}
+
+void FileIcon::report() {
+    std::vector<std::u16string> paths{u"/"};
+    if (changed_.size() <= max_reported) paths.assign(changed_.begin(), changed_.end());
+    changed_.clear();
+    mailbox_.post([this, paths = std::move(paths)] { on_paths_changed_(paths); });
+}
+
+std::string FileIcon::answer(std::string_view request) {
+    apply_updates(); // so that the reply takes account of all that was set before the request
+    if (request.empty() || request.size() > max_request) return std::string(error_reply);
+    byte_stream in(request.data(), request.size());
+    const std::uint8_t kind = in.read_u8();
+    if (kind == ask_state) {
+        if (const auto path = read_path(in))
+            return make_reply(ask_state, static_cast<std::uint32_t>(state_of(*path)));
+    } else if (kind == ask_root) {
+        if (const auto root = database_.get_norvek_path()) {
+            const std::u16string text = file_path(*root).to_lower().text();
+            return make_reply(ask_root, static_cast<std::uint32_t>(text.size() * sizeof(char16_t)), text);
+        }
+    }
+    return std::string(error_reply);
+}
+
+file_state FileIcon::state_of(const file_path& path) const {
+    std::u16string root = make_key(database_.get_norvek_path().value_or(u""));
+    if (root.ends_with(u'\\')) root.pop_back(); // every key begins with one
+    std::u16string key = make_key(path.text());
+    if (!key.starts_with(root)) return file_state::unknown;
+    key.erase(0, root.size());
+
+    const auto names = file_path(path.text().substr(root.size())).components();
+    if (std::ranges::any_of(names, is_ignored_name)) return file_state::unknown;
+    const file_state own = states_.find(key);
+    if (own == file_state::unknown || own == file_state::syncing) return own;
+    // Only a folder has anything below it, unless a file has just replaced one.
+    const auto below = states_.find_unsynced_below(key);
+    return below && file_util::directory_exists(path) ? *below : own;
+}
+
+} // namespace halvesta
