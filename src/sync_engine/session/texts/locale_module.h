@@ -52,6 +52,15 @@ enum class text_id : std::uint32_t {
     cannot_upload = 295,
     files_removed = 300,
 
+    // What is not synced. A path follows.
+    not_synced = 371,
+    names_not_synced = 372,
+    folder_unreadable = 373,
+    folder_unwatched = 374,
+    root_missing = 375,
+    removal_refused = 376,
+    not_installed = 377,
+
     conflict_mark = 301,
 };
 

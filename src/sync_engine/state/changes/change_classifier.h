@@ -1,0 +1,68 @@
+#pragma once
+
+#include "sync_engine/state/changes/change_record.h"
+#include "sync_engine/state/changes/disk_view.h"
+#include "sync_engine/state/tree/sync_state.h"
+
+#include <deque>
+#include <functional>
+
+namespace halvesta {
+
+// Decides which records are changes, and stores these in the states of their paths. The rules:
+//
+// - What is certainly gone is removed, after all nodes below it.
+// - What is left out or cannot be examined stays as it is.
+// - What is there has changed, unless is_change() says otherwise. If it is a file, the nodes below it are
+//   removed first.
+//
+// It works in slices, so that a large tree does not hold up the frame thread. Frame thread only.
+class change_classifier {
+public:
+    // What one slice has found. Its records all came from scans, or all from notices.
+    struct outcome {
+        bool is_root_missing = false; // then nothing was stored, and the records are lost
+        bool is_scanned = false;
+        std::vector<path_key> changed;       // what is below a removed folder comes before it
+        std::u16string left_out;             // the first path that is, or empty
+        std::vector<std::u16string> unknown; // to be looked at again later
+    };
+    // Returns true if the folder at the root's path is the root. It is called once all has been looked at.
+    using root_check = std::function<bool()>;
+    // Called with paths whose earlier change still waits, before the new one is stored.
+    using overtaken_callback = std::function<void(const std::vector<path_key>&)>;
+
+    change_classifier(const sync_folder& folder, sync_state& state, root_check is_root_known,
+                      overtaken_callback on_overtaken);
+
+    void add(std::vector<change_record> records);
+    std::size_t pending_count() const { return records_.size(); }
+    outcome classify_slice();
+
+private:
+    struct task : change_record {
+        bool is_content_done = false; // the nodes below it have been examined
+    };
+    // Where a path is in the tree.
+    struct place {
+        path_key key;
+        const file_node* node = nullptr;
+        bool is_taken = false; // its key, or that of a folder above it, belongs to another path
+    };
+    struct slice;
+
+    place find_place(std::u16string_view path) const;
+    bool examine(task next, slice& now);
+    bool put_content_first(const file_node& node, task& next, const slice& now);
+    std::vector<task> find_content(const file_node& node, const slice& now) const;
+    void confirm_removals(slice& now) const;
+    void store(slice& now);
+
+    const sync_folder& folder_;
+    sync_state& state_;
+    const root_check is_root_known_;
+    const overtaken_callback on_overtaken_;
+    std::deque<task> records_;
+};
+
+} // namespace halvesta

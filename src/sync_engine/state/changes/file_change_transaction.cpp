@@ -1,0 +1,206 @@
+#include "sync_engine/state/changes/file_change_transaction.h"
+
+#include <unordered_set>
+
+namespace halvesta {
+namespace {
+
+enum timer : std::uint32_t {
+    timer_hand_over = 405,
+    timer_root = 1,
+    timer_unwatched = 2,
+};
+
+// In milliseconds.
+constexpr std::uint32_t hand_over_period = 1000;
+constexpr std::uint32_t root_period = 3000;
+constexpr std::uint64_t quiet_time = 3000;
+
+constexpr std::uint32_t max_batches = 30; // until changes are handed over although it is not quiet
+
+text_id text_of(scan_problem what) {
+    switch (what) {
+    case scan_problem::left_out: return text_id::not_synced;
+    case scan_problem::unnameable: return text_id::names_not_synced;
+    case scan_problem::unreadable: return text_id::folder_unreadable;
+    case scan_problem::unwatched: return text_id::folder_unwatched;
+    }
+    return {};
+}
+
+} // namespace
+
+file_change_transaction::file_change_transaction(const sync_folder& folder, SyncDatabase& database,
+                                                 sync_state& state, problem_notices& notices,
+                                                 change_listener& listener, std::uint32_t scan_period)
+    : database_(database), state_(state), listener_(listener), notices_(notices),
+      classifier_(
+          folder, state, [this] { return root_.is_known(); },
+          [this](const std::vector<path_key>& keys) { listener_.cancel_transfers(keys); }),
+      root_(folder, database), scan_(folder, database, state, watch_, *this),
+      watcher_(folder, watch_, scan_,
+               [this](std::vector<change_record> records) { post_records(std::move(records), true); }) {
+    set_timer(timer_hand_over, hand_over_period, true);
+    set_timer(timer_root, root_period, true);
+    set_timer(timer_unwatched, scan_period, true);
+    update_root();
+}
+
+void file_change_transaction::look_at(const path_key& key) {
+    if (const file_node* const node = state_.tree().find(key)) look_at(node->path);
+}
+
+void file_change_transaction::look_at(const std::u16string& path) {
+    note_batch();
+    classifier_.add({{.path = path}});
+    classify_soon();
+}
+
+void file_change_transaction::rescan() {
+    drop_unstored_nodes();
+    update_root();
+    if (is_present_) start_scan();
+}
+
+std::size_t file_change_transaction::pending_count() const {
+    return scan_.pending_count() + watcher_.pending_count() + posted_ + classifier_.pending_count() +
+           noticed_.size();
+}
+
+void file_change_transaction::on_timeout(std::uint32_t timer_id) {
+    switch (timer_id) {
+    case timer_hand_over: return hand_over();
+    case timer_root: return update_root();
+    case timer_unwatched: return scan_.scan_unwatched();
+    }
+}
+
+// What was seen while the root was missing counts for nothing, so a root that is back is scanned.
+void file_change_transaction::update_root() {
+    if (!database_.is_open()) return;
+    const sync_root::finding found = root_.check(std::exchange(is_starting_, false));
+    const bool is_taken = found == sync_root::finding::taken;
+    if (is_taken) drop_unstored_nodes();
+    const bool was_present = std::exchange(is_present_, found != sync_root::finding::missing);
+    tell_if_missing();
+    if (is_present_ && (!was_present || is_taken || journal_ == journal_state::unread)) start_scan();
+}
+
+// Posted, because the listener may not exist completely yet.
+void file_change_transaction::tell_if_missing() {
+    if (is_present_ != is_missing_told_) return;
+    is_missing_told_ = !is_present_;
+    mailbox_.post([this, is_missing = is_missing_told_] {
+        listener_.on_root_changed();
+        if (is_missing) notices_.tell(text_id::root_missing, u"/");
+    });
+}
+
+void file_change_transaction::start_scan() {
+    if (journal_ == journal_state::unread) {
+        journal_ = journal_state::loading;
+        scan_.load_journal();
+    }
+    is_all_scanned_ = false;
+    scan_.scan_all();
+}
+
+// Forgets the nodes if the journal is empty. They describe another folder, or what the user wants forgotten.
+void file_change_transaction::drop_unstored_nodes() {
+    if (journal_ == journal_state::loaded && database_.is_journal_empty()) state_.clear();
+}
+
+// Called by the threads.
+
+void file_change_transaction::on_records(std::vector<change_record> records) {
+    post_records(std::move(records), false);
+}
+
+void file_change_transaction::post_records(std::vector<change_record> records, bool is_noticed) {
+    posted_ += records.size();
+    mailbox_.post([this, is_noticed, records = std::move(records)]() mutable {
+        posted_ -= records.size();
+        if (is_noticed) note_batch();
+        classifier_.add(std::move(records));
+        classify_soon();
+    });
+}
+
+void file_change_transaction::on_problem(scan_problem what, const std::u16string& path) {
+    mailbox_.post([this, what, path] { notices_.tell(text_of(what), path); });
+}
+
+void file_change_transaction::on_loaded(std::optional<std::vector<path_key>> waiting) {
+    mailbox_.post([this, waiting = std::move(waiting)]() mutable {
+        journal_ = waiting ? journal_state::loaded : journal_state::unread;
+        if (waiting) loaded_ = std::move(*waiting);
+        drop_unstored_nodes();
+        classify_soon();
+    });
+}
+
+void file_change_transaction::on_scan_done() {
+    mailbox_.post([this] {
+        is_all_scanned_ = !scan_.is_scanning_all(); // another one may have been asked for
+        classify_soon();
+    });
+}
+
+// Classification.
+
+void file_change_transaction::classify_soon() {
+    if (!std::exchange(is_classifying_, true)) mailbox_.post([this] { classify(); });
+}
+
+void file_change_transaction::classify() {
+    is_classifying_ = false;
+    if (!is_present_ || journal_ != journal_state::loaded) return;
+    change_classifier::outcome found = classifier_.classify_slice();
+    if (found.is_root_missing) {
+        is_present_ = false;
+        return update_root();
+    }
+    for (const std::u16string& path : found.unknown) scan_.scan_later(path);
+    if (!found.left_out.empty()) notices_.tell(text_id::not_synced, found.left_out);
+    if (found.is_scanned)
+        submit(found.changed);
+    else
+        noticed_.insert(noticed_.end(), found.changed.begin(), found.changed.end());
+    if (classifier_.pending_count() > 0)
+        classify_soon();
+    else if (is_all_scanned_ && !is_first_scan_done_)
+        finish_first_scan();
+}
+
+void file_change_transaction::finish_first_scan() {
+    is_first_scan_done_ = true;
+    submit(std::exchange(loaded_, {}));
+    listener_.on_scan_done();
+}
+
+// Handing over.
+
+void file_change_transaction::note_batch() {
+    last_batch_ = platform::tick64();
+    ++batches_;
+}
+
+void file_change_transaction::hand_over() {
+    const bool is_quiet = platform::tick64() - last_batch_ >= quiet_time;
+    if (noticed_.empty() || (!is_quiet && batches_ < max_batches) || !is_root_present()) return;
+    batches_ = 0;
+    submit(std::exchange(noticed_, {}));
+}
+
+// Leaves out what no longer waits, and what comes twice.
+void file_change_transaction::submit(const std::vector<path_key>& keys) {
+    std::vector<path_key> waiting;
+    std::unordered_set<path_key, path_key::hash> known;
+    for (const path_key& key : keys) {
+        const file_node* const node = state_.tree().find(key);
+        if (node && node->local.is_waiting() && known.insert(key).second) waiting.push_back(key);
+    }
+    if (!waiting.empty()) listener_.submit_changes(std::move(waiting));
+}
+
+} // namespace halvesta

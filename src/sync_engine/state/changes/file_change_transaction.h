@@ -1,0 +1,102 @@
+#pragma once
+
+#include "plugin_support/framework_client/timeout_handler.h"
+#include "sync_engine/base/frame_mailbox.h"
+#include "sync_engine/session/texts/problem_notices.h"
+#include "sync_engine/state/changes/change_classifier.h"
+#include "sync_engine/state/changes/directory_watcher.h"
+#include "sync_engine/state/changes/dirtraverse.h"
+#include "sync_engine/state/changes/sync_root.h"
+
+namespace halvesta {
+
+// Called on the frame thread, but never from within the transaction's constructor.
+class change_listener {
+public:
+    // These nodes have a local change that waits to be hashed, uploaded or committed. A path may come again.
+    // What was below a removed folder comes before it.
+    virtual void submit_changes(std::vector<path_key> keys) = 0;
+    // These paths are about to change again, so that their hashing and uploading is in vain.
+    virtual void cancel_transfers(const std::vector<path_key>& keys) = 0;
+    // The first scan is complete.
+    virtual void on_scan_done() = 0;
+    // The sync root has gone missing or has come back.
+    virtual void on_root_changed() = 0;
+
+protected:
+    ~change_listener() = default;
+};
+
+// Finds out what the user changes in the sync folder: what has changed since the last run, and then whatever
+// changes. It records each change in the state of its path, and hands the paths over: those of a scan at
+// once, and others when the folder has been quiet for a while. Frame thread only.
+class file_change_transaction final : private scan_listener, private plugin_support::timeout_handler {
+public:
+    // Begins to watch the folder and to scan it, as soon as the root is there. Every `scan_period` it scans
+    // those folders again of which there are no notices.
+    file_change_transaction(const sync_folder& folder, SyncDatabase& database, sync_state& state,
+                            problem_notices& notices, change_listener& listener,
+                            std::uint32_t scan_period = 180'000);
+
+    // Returns true while the folder at the root's path is the one that the journal describes, and the journal
+    // is open. Otherwise nothing may be created, recorded or committed. It looks at the disk each time.
+    bool is_root_present() const { return is_present_ && root_.is_known(); }
+    // Looks at a path that another part has found changed.
+    void look_at(const path_key& key);
+    void look_at(const std::u16string& path); // as the service names it; it may be unknown
+    // Scans everything again: the account has been opened again, or everything was forgotten.
+    void rescan();
+
+    bool is_idle() const { return pending_count() == 0; }
+    // Returns the number of paths that are still to be examined or handed over; a scan counts as one.
+    std::size_t pending_count() const;
+
+private:
+    enum class journal_state { unread, loading, loaded };
+
+    void on_records(std::vector<change_record> records) override;
+    void on_problem(scan_problem what, const std::u16string& path) override;
+    void on_loaded(std::optional<std::vector<path_key>> waiting) override;
+    void on_scan_done() override;
+    void on_timeout(std::uint32_t timer_id) override;
+
+    void post_records(std::vector<change_record> records, bool is_noticed);
+    void update_root();
+    void tell_if_missing();
+    void start_scan();
+    void drop_unstored_nodes();
+    void note_batch();
+    void classify_soon();
+    void classify();
+    void finish_first_scan();
+    void hand_over();
+    void submit(const std::vector<path_key>& keys);
+
+    SyncDatabase& database_;
+    sync_state& state_;
+    change_listener& listener_;
+    problem_notices& notices_;
+    change_classifier classifier_;
+
+    sync_root root_;
+    bool is_starting_ = true;
+    bool is_present_ = false;
+    bool is_missing_told_ = false;
+    journal_state journal_ = journal_state::unread;
+    std::vector<path_key> loaded_; // changes of the last run that still waited
+    bool is_all_scanned_ = false;
+    bool is_first_scan_done_ = false;
+
+    bool is_classifying_ = false;   // a call of classify() is on its way
+    std::vector<path_key> noticed_; // changes to hand over when it is quiet
+    std::uint64_t last_batch_ = 0;
+    std::uint32_t batches_ = 0;           // since the last time
+    std::atomic<std::size_t> posted_ = 0; // records on their way from the threads
+
+    const frame_mailbox mailbox_;
+    platform::folder_watch watch_;
+    dirtraverse scan_;
+    directory_watcher watcher_;
+};
+
+} // namespace halvesta

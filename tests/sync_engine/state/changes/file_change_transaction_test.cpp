@@ -1,0 +1,247 @@
+#include "support/enforced_permissions.h"
+#include "support/small_volume.h"
+#include "sync_engine/state/changes/watched_folder.h"
+
+#include <gmock/gmock.h>
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+using testing::UnorderedElementsAre;
+
+namespace halvesta {
+namespace {
+
+// What a user does in the folder, in shell commands, and what the service then has to learn. The folder holds
+// the files a, b, d/x, d/e/y and z, and the empty folder f; all are synced.
+struct story {
+    const char* name;
+    const char* commands;
+    std::vector<std::string> changes;
+};
+std::ostream& operator<<(std::ostream& out, const story& played) {
+    return out << played.name;
+}
+
+const story stories[] = {
+    {"nothing", "true", {}},
+    {"times_alone", "chmod 600 a; touch -a b; touch d f", {}},
+    {"new_file", "echo new > n", {"+/n"}},
+    {"edit", "echo more >> a", {"+/a"}},
+    {"removal", "rm a d/x", {"-/a", "-/d/x"}},
+    {"new_tree", "mkdir -p n/m; echo 1 > n/m/1; echo 2 > n/2", {"+/n", "+/n/2", "+/n/m", "+/n/m/1"}},
+    {"save_by_rename", "echo longer > t; mv t a", {"+/a"}},
+    {"save_with_backup", "mv a a~; echo longer > a; rm a~", {"+/a"}},
+    {"renamed_and_removed", "mv a n; rm n", {"-/a"}},
+    {"renamed_in_a_chain", "mv a n; mv b a; mv n b; echo more >> a; echo more >> b", {"+/a", "+/b"}},
+    {"folder_renamed_twice",
+     "mv d n; mv n m",
+     {"+/m", "+/m/e", "+/m/e/y", "+/m/x", "-/d", "-/d/e", "-/d/e/y", "-/d/x"}},
+    {"folder_replaced_by_file", "rm -r d; echo file > d", {"+/d", "-/d/e", "-/d/e/y", "-/d/x"}},
+    {"file_replaced_by_folder", "rm a; mkdir a; echo 1 > a/1", {"+/a", "+/a/1"}},
+    {"tree_moved_out", "mv d ../out", {"-/d", "-/d/e", "-/d/e/y", "-/d/x"}},
+    {"tree_moved_in", "mkdir ../in; echo 1 > ../in/1; mv ../in n", {"+/n", "+/n/1"}},
+    {"another_case", "mv a A; mv d D; echo more >> D/x", {"+/d/x"}},
+    {"everything_removed",
+     "rm -r a b d f z .norvek.cache",
+     {"-/a", "-/b", "-/d", "-/d/e", "-/d/e/y", "-/d/x", "-/f", "-/z"}},
+    {"ignored_names", "echo 1 > Thumbs.db; mkdir .norvek.cache/m; echo 1 > '~$a'; mv a '~a.tmp'", {"-/a"}},
+};
+
+struct synced_folder : watched_folder {
+    explicit synced_folder(const std::string& root = {}) : watched_folder(root) {
+        run_shell("mkdir -p d/e f; for name in a b d/x d/e/y z; do echo $name > $name; done");
+        start();
+        wait_for_scan();
+        settle();
+        commit();
+    }
+
+    void run_shell(const std::string& commands) const {
+        const std::string line = "cd '" + native().string() + "' && { " + commands + "; }";
+        ASSERT_EQ(std::system(line.c_str()), 0) << commands;
+    }
+    std::vector<std::string> changes_after(const std::string& commands) {
+        run_shell(commands);
+        settle();
+        return waiting();
+    }
+};
+
+class local_changes : public testing::TestWithParam<story> {
+protected:
+    synced_folder folder;
+};
+
+TEST_P(local_changes, are_found_while_running) {
+    EXPECT_THAT(folder.changes_after(GetParam().commands), ElementsAreArray(GetParam().changes));
+}
+
+TEST_P(local_changes, are_found_after_a_start) {
+    folder.stop();
+    folder.run_shell(GetParam().commands);
+    folder.start();
+    folder.wait_for_scan();
+    EXPECT_THAT(folder.waiting(), ElementsAreArray(GetParam().changes));
+
+    folder.stop(); // before anything is committed
+    folder.start();
+    folder.wait_for_scan();
+    EXPECT_THAT(folder.waiting(), ElementsAreArray(GetParam().changes));
+    folder.commit();
+    folder.stop();
+    folder.start();
+    folder.wait_for_scan();
+    EXPECT_THAT(folder.waiting(), IsEmpty());
+}
+
+INSTANTIATE_TEST_SUITE_P(stories, local_changes, testing::ValuesIn(stories),
+                         [](const auto& info) { return info.param.name; });
+
+// Each lies beside a file that arrives, and none is taken for removed where it replaces something.
+TEST(watched_folders, leave_out_what_is_neither_file_nor_folder) {
+    synced_folder folder;
+    const small_volume volume("tmpfs");
+    folder.stop();
+    folder.run_shell("mv d ../d; ln -s ../d d; ln -sf /etc/passwd a; rm b z; mkfifo b; echo 1 > n");
+    if (volume) {
+        ASSERT_EQ(mount(volume.native().c_str(), (folder.native() / "f").c_str(), "", MS_BIND, nullptr), 0);
+    }
+    folder.start();
+    folder.wait_for_scan();
+    EXPECT_THAT(folder.waiting(), ElementsAre("+/n", "-/z"));
+    EXPECT_THAT(folder.take_texts(), ElementsAre(EndsWith("/root/a")));
+
+    EXPECT_THAT(folder.changes_after("ln -s nowhere l; mkfifo p; echo 2 > d/x; echo 2 > f/2; echo 1 > m"),
+                ElementsAre("+/m", "+/n", "-/z"));
+    EXPECT_THAT(folder.take_texts(), Contains(HasSubstr("link, a special file")));
+    umount((folder.native() / "f").c_str());
+}
+
+TEST(watched_folders, leave_out_names_that_others_cannot_have) {
+    synced_folder folder;
+    const std::string long_name(250, 'l');
+    EXPECT_THAT(folder.changes_after("mkdir 'a:b' n; touch 'a:b/1' con 'a\\b' \"$(printf 'x\\377')\" B " +
+                                     long_name + "; echo 2 > n/2"),
+                ElementsAre("+/n", "+/n/2"));
+    folder.take_texts();
+    folder.stop();
+    folder.start();
+    folder.wait_for_scan();
+    EXPECT_THAT(folder.waiting(), ElementsAre("+/n", "+/n/2"));
+    EXPECT_THAT(folder.take_texts(),
+                UnorderedElementsAre(EndsWith("/root/a:b"), StartsWith("This folder holds")));
+    folder.run_shell("rm B"); // b is still there
+    EXPECT_THAT(folder.changes_after("rm -r 'a:b'"), ElementsAre("+/n", "+/n/2"));
+}
+
+// Both have the same key.
+TEST(watched_folders, leave_out_the_second_path_of_a_key) {
+    synced_folder folder;
+    EXPECT_THAT(folder.changes_after("mkdir ち"), ElementsAre("+/ち"));
+    EXPECT_THAT(folder.changes_after("mkdir ぁ; echo 1 > ぁ/1; echo 2 > ち/2"),
+                ElementsAre("+/ち", "+/ち/2"));
+    EXPECT_THAT(folder.take_texts(), Contains(EndsWith("/root/ぁ")));
+    EXPECT_THAT(folder.changes_after("rm -r ぁ"), ElementsAre("+/ち", "+/ち/2"));
+}
+
+// A file that keeps its size and time has changed if it was written, or replaced by another synced file.
+TEST(watched_folders, see_edits_that_keep_size_and_time) {
+    synced_folder folder;
+    EXPECT_THAT(folder.changes_after("touch -r a ../time; echo A > a; touch -r ../time a"),
+                ElementsAre("+/a"));
+    folder.commit();
+    EXPECT_THAT(folder.changes_after("echo B > t; touch -r a t; mv t a"), ElementsAre("+/a"));
+    folder.commit();
+    // Only a folder's rename brings this file.
+    EXPECT_THAT(folder.changes_after("mkdir t; echo X > t/x; touch -r d/x t/x; rm -r d; mv t d"),
+                Contains("+/d/x"));
+    folder.commit();
+    // This is how the engine installs a file.
+    EXPECT_THAT(folder.changes_after("cd .norvek.cache; echo C > t; touch -r ../a t; mv t ../a"), IsEmpty());
+}
+
+// What happens in the folder meanwhile is seen when it is back.
+TEST(watched_folders, remove_nothing_while_the_root_is_missing) {
+    synced_folder folder;
+    folder.run_shell("mv $PWD ../away");
+    folder.wait_for_text("sync folder is missing");
+    folder.run([&] { EXPECT_FALSE(folder.changes().is_root_present()); });
+    std::filesystem::create_directories(folder.native() / ".norvek.cache"); // made anew
+    folder.run_shell("echo 1 > n; cd ../away; rm a; echo more >> b; cd ..; rm -r root; mv away root");
+    folder.settle();
+    EXPECT_THAT(folder.waiting(), ElementsAre("+/b", "-/a"));
+
+    folder.stop();
+    folder.run_shell("mv $PWD ../away");
+    folder.start();
+    folder.wait_for_text("sync folder is missing");
+    std::filesystem::rename(folder.native().parent_path() / "away", folder.native());
+    folder.wait_for_scan();
+    EXPECT_THAT(folder.waiting(), ElementsAre("+/b", "-/a"));
+}
+
+TEST(watched_folders, take_a_copy_for_new_at_a_start_only) {
+    synced_folder folder;
+    folder.run_shell("cp -a . ../copy; rm ../copy/a; mv $PWD ../away; mv ../copy ../root");
+    folder.wait_for_text("sync folder is missing");
+    folder.stop();
+    folder.start();
+    folder.wait_for_scan();
+    EXPECT_THAT(folder.waiting(), ElementsAre("+/b", "+/d", "+/d/e", "+/d/e/y", "+/d/x", "+/f", "+/z"));
+    folder.run([&] { EXPECT_EQ(folder.database().get_root_version(), 0); });
+}
+
+TEST(watched_folders, go_on_when_an_unreadable_folder_can_be_read_again) {
+    const enforced_permissions enforced; // also for the threads that start now
+    synced_folder folder;
+    folder.stop();
+    folder.run_shell("echo more >> d/e/y; chmod 0 d");
+    folder.start();
+    folder.wait_for_text("cannot be read");
+    folder.wait_for_scan();
+    EXPECT_THAT(folder.waiting(), IsEmpty());
+    folder.run_shell("chmod 700 d");
+    folder.wait_until([&] { return folder.is_handed_over(u"/d/e/y"); });
+    EXPECT_THAT(folder.waiting(), ElementsAre("+/d/e/y"));
+}
+
+// Its records never stop, so it is never quiet.
+TEST(watched_folders, hand_over_changes_beside_a_busy_file) {
+    synced_folder folder;
+    std::jthread busy([&](const std::stop_token& stop) {
+        std::ofstream log(folder.native() / "log");
+        for (; !stop.stop_requested(); usleep(1000)) log << "line" << std::endl;
+    });
+    folder.run_shell("echo 1 > n; rm a");
+    folder.wait_until([&] { return folder.is_handed_over(u"/n") && folder.is_handed_over(u"/a"); });
+    busy = {};
+    folder.settle();
+    EXPECT_THAT(folder.waiting(), ElementsAre("+/log", "+/n", "-/a"));
+}
+
+// Runs in a process of its own, because the limit is that of a user namespace.
+TEST(watched_folders, are_scanned_when_there_are_too_few_watches) {
+    const auto play = [] {
+        const bool is_limited = unshare(CLONE_NEWUSER) == 0 &&
+                                (std::ofstream("/proc/sys/user/max_inotify_watches") << "2" << std::flush);
+        if (!is_limited) std::exit(EXIT_SUCCESS); // not allowed here
+        {
+            synced_folder folder;
+            folder.wait_for_text("cannot watch so many folders");
+            folder.run_shell("rm d/x; echo more >> d/e/y; mkdir d/n; echo 1 > d/n/1");
+            folder.wait_until([&] { return folder.is_handed_over(u"/d/n/1"); });
+            folder.settle();
+            EXPECT_THAT(folder.waiting(), ElementsAre("+/d/e/y", "+/d/n", "+/d/n/1", "-/d/x"));
+        }
+        std::exit(testing::Test::HasFailure() ? EXIT_FAILURE : EXIT_SUCCESS);
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(EXIT_SUCCESS), "");
+}
+
+} // namespace
+} // namespace halvesta
