@@ -1,7 +1,6 @@
 #include "sync_engine/session/handlers/command_handler.h"
 
 #include "sync_engine/session/commands/ssr_command.h"
-#include "sync_engine/session/config/endpoints.h"
 #include "sync_engine/session/handlers/stat_counters.h"
 
 namespace halvesta {
@@ -16,8 +15,9 @@ enum event : std::uint32_t { event_ok = 1, event_failed = 2, event_timed_out = 3
 
 } // namespace
 
-command_handler::command_handler(const command_terms& terms, const proxy_settings& proxy)
-    : cmd_tcp_handler(sync_protocol), terms_(terms), proxy_(proxy), server_(command_server_address()),
+command_handler::command_handler(const command_terms& terms, const proxy_settings& proxy,
+                                 server_address server)
+    : cmd_tcp_handler(sync_protocol), terms_(terms), proxy_(proxy), server_(std::move(server)),
       uses_tls_(commands_use_tls()), log_(std::string("the ") + terms.name + " command") {}
 
 plugin_support::server_route command_handler::choose_route() const {
@@ -38,7 +38,7 @@ bool command_handler::note_result(std::uint16_t result) {
         count_event(event_ok);
         log_.note_success();
     } else {
-        count_server_code(terms_.counter_prefix, result);
+        if (terms_.counter_prefix != 0) count_server_code(terms_.counter_prefix, result);
         log_.note_failure("the server's result is " + std::to_string(result));
     }
     return result == 0;
@@ -55,7 +55,7 @@ void command_handler::count_failure(const request_failure& failure) {
 }
 
 void command_handler::count_event(std::uint32_t last_digits) const {
-    count_stat_code(terms_.counter_prefix * 100 + last_digits);
+    if (terms_.counter_prefix != 0) count_stat_code(terms_.counter_prefix * 100 + last_digits);
 }
 
 } // namespace halvesta

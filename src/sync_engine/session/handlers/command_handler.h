@@ -9,6 +9,7 @@
 #include "plugin_support/transport/cmd_tcp_handler.h"
 #include "sync_engine/base/cmd.h"
 #include "sync_engine/base/failure_log.h"
+#include "sync_engine/session/config/endpoints.h"
 #include "sync_engine/session/config/proxy_settings.h"
 
 namespace halvesta {
@@ -21,17 +22,18 @@ enum class command_failure { failed, timed_out, server_error };
 // What differs between the commands.
 struct command_terms {
     const char* name;
-    std::uint32_t timeout;         // in milliseconds
-    std::uint32_t counter_prefix;  // of its keys in event_counters
-    bool keeps_connection = false; // after a response
+    std::uint32_t timeout;            // in milliseconds
+    std::uint32_t counter_prefix = 0; // of its keys in event_counters; 0 if it is not counted
+    bool keeps_connection = false;    // after a response
 };
 
-// Sends commands of one kind to the command server that the settings named at its construction.
+// Sends commands of one kind, usually to the command server that the settings named at its construction.
 class command_handler : public plugin_support::cmd_tcp_handler {
 protected:
     enum timer : std::uint32_t { timer_answer, first_free_timer };
 
-    command_handler(const command_terms& terms, const proxy_settings& proxy);
+    command_handler(const command_terms& terms, const proxy_settings& proxy,
+                    server_address server = command_server_address());
 
     // Sends the command and starts the time for its answer. While busy it only restarts that time.
     void send_with_timeout(const cmd& command);

@@ -47,6 +47,7 @@ public:
 
     std::function<void()> in_next_callback; // runs once, before the callback reads its arguments
     std::string token;
+    std::uint64_t user_id = 0;
     login_answer session;
 
 private:
@@ -68,7 +69,7 @@ private:
     }
 
     void on_getstring_ok(const getstring_answer& response) override {
-        record([&] { return token = response.token, "getstring ok"; });
+        record([&] { return token = response.token, user_id = response.user_id, "getstring ok"; });
     }
     void on_getstring_failed(sync_result code, const getstring_answer* response) override {
         record([&] { return "getstring " + text(code) + result(response); });

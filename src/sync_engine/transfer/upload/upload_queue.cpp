@@ -1,0 +1,106 @@
+#include "sync_engine/transfer/upload/upload_queue.h"
+
+#include "platform/threads/clock.h"
+
+namespace halvesta {
+namespace {
+
+constexpr std::uint32_t hold_time = 30'000;
+
+bool is_waiting_for_upload(const local_record& local) {
+    return local.is_pending() && local.dir == dir_flag::file && local.size > 0 && !local.block_list.empty();
+}
+
+} // namespace
+
+void upload_queue::add(const path_key& key) {
+    const file_node* const node = tree_.find(key);
+    if (!node || !is_waiting_for_upload(node->local)) return;
+    const auto size = static_cast<std::uint64_t>(node->local.size);
+    upload_file version(key, size, node->local.action_id, node->local.gcid);
+    enter(files_.insert(std::move(version), upload_state::added), upload_state::added);
+}
+
+void upload_queue::remove(upload_file& file) {
+    leave(file);
+    files_.erase(file);
+}
+
+void upload_queue::clear() {
+    held_.clear();
+    uploaded_first_.clear();
+    duplicates_.clear();
+    files_.clear();
+}
+
+const file_node* upload_queue::find_node(const upload_file& file) const {
+    const file_node* const node = tree_.find(file.key());
+    const bool is_current = node && is_waiting_for_upload(node->local) &&
+                            node->local.action_id == file.action_id && node->local.gcid == file.gcid;
+    return is_current ? node : nullptr;
+}
+
+void upload_queue::hold(upload_file& file, upload_state reason) {
+    file.retries = 0;
+    file.held_since = platform::tick();
+    held_.push_back({file.key(), file.held_since});
+    if (reason == upload_state::held) leave(file);
+    set_state(file, reason);
+}
+
+void upload_queue::release_held() {
+    while (!held_.empty() && platform::tick() - held_.front().since > hold_time) {
+        const hold_entry oldest = held_.front();
+        held_.pop_front();
+        upload_file* const file = find(oldest.key);
+        if (file && file->held_since == oldest.since) release(*file);
+    }
+}
+
+void upload_queue::release_over_quota() {
+    for (upload_file* const file : files_.select(files_.all, upload_state::over_quota)) release(*file);
+}
+
+void upload_queue::release(upload_file& file) {
+    // It is checked again: meanwhile another file may have brought the same content.
+    if (file.state() == upload_state::held) enter(file, upload_state::added);
+    if (file.state() == upload_state::over_quota) set_state(file, upload_state::queued);
+}
+
+std::vector<uploaded_file> upload_queue::finish(upload_file& file) {
+    std::vector<uploaded_file> finished;
+    const auto mark_done = [&](upload_file& each) {
+        each.stored = each.size();
+        set_state(each, upload_state::done);
+        finished.push_back({each.key(), each.action_id});
+    };
+    uploaded_first_.erase(file.gcid);
+    mark_done(file);
+    while (upload_file* const duplicate = take_duplicate(file.gcid))
+        find_node(*duplicate) ? mark_done(*duplicate) : remove(*duplicate);
+    return finished;
+}
+
+void upload_queue::enter(upload_file& file, upload_state unless_duplicate) {
+    const bool is_first = uploaded_first_.try_emplace(file.gcid, &file).second;
+    if (!is_first) duplicates_.emplace(file.gcid, &file);
+    set_state(file, is_first ? unless_duplicate : upload_state::duplicate);
+}
+
+void upload_queue::leave(upload_file& file) {
+    duplicates_.erase({file.gcid, &file});
+    const auto first = uploaded_first_.find(file.gcid);
+    if (first == uploaded_first_.end() || first->second != &file) return;
+    uploaded_first_.erase(first);
+    if (upload_file* const next = take_duplicate(file.gcid)) enter(*next, upload_state::added);
+}
+
+upload_file* upload_queue::take_duplicate(std::string_view gcid) {
+    const auto found = duplicates_.lower_bound({gcid, nullptr});
+    if (found == duplicates_.end() || found->first != gcid) return nullptr;
+    upload_file* const file = found->second;
+    duplicates_.erase(found);
+    return file;
+}
+
+} // namespace halvesta

@@ -1,0 +1,190 @@
+// Uploads against the storage service.
+#include "sync_engine/transfer/upload_rig.h"
+
+#include "platform/files/file.h"
+
+#include <gmock/gmock.h>
+#include <random>
+#include <ranges>
+
+using testing::ElementsAre;
+
+namespace halvesta {
+namespace {
+
+constexpr std::size_t chunk = file_chunk_size;
+
+// Returns bytes that differ in every chunk, and for every seed.
+std::string bytes(std::size_t size, unsigned seed) {
+    std::mt19937_64 random(seed);
+    std::string content(size, '\0');
+    for (std::size_t at = 0; at < size; at += 4096) content[at] = static_cast<char>(random());
+    content += "end of " + std::to_string(seed);
+    return content.substr(content.size() - size);
+}
+
+TEST(uploads, send_only_the_chunks_that_the_service_lacks) {
+    upload_rig rig;
+    const std::string content = bytes(2 * chunk, 1);
+    rig.save("a", content);
+    rig.submit({"a"});
+    EXPECT_EQ(rig.next(), "uploaded a");
+    EXPECT_EQ(rig.stored_chunks(), 2);
+
+    rig.save("b", content);
+    rig.save("a", content + "and more");
+    rig.submit({"a", "b"});
+    EXPECT_THAT((std::set{rig.next(), rig.next()}), ElementsAre("uploaded a", "uploaded b"));
+    EXPECT_EQ(rig.stored_chunks(), 3);
+    EXPECT_EQ(rig.service().protocol_errors(), "");
+}
+
+TEST(uploads, send_the_content_of_several_files_once) {
+    upload_rig rig;
+    for (const char* name : {"a", "b", "c"}) rig.save(name, "the same");
+    const std::string path = rig.root().path("a");
+    std::optional locked = platform::open_file(path, {.access = platform::access_write});
+    ASSERT_TRUE(*locked);
+    rig.submit({"a", "b", "c"});
+    EXPECT_THAT((std::set{rig.next(), rig.next()}), ElementsAre("uploaded b", "uploaded c"));
+    EXPECT_EQ(rig.icon("a"), file_state::failed);
+    EXPECT_EQ(rig.count_held(), 1);
+
+    locked.reset();
+    EXPECT_EQ(rig.next(), "uploaded a");
+    EXPECT_EQ(rig.stored_chunks(), 1);
+}
+
+TEST(uploads, arrive_in_spite_of_faults) {
+    for (const char* fault : {"check drop x2", "check error 10100 x1", "check cut 9 x1", "upload drop x2",
+                              "upload error 10100 x3", "upload cut 5 x1", "upload delay 100000 x1"}) {
+        SCOPED_TRACE(fault);
+        upload_rig rig("--switch '" + std::string(fault) + "'");
+        for (const char* name : {"a", "b", "c"}) rig.save(name, bytes(5000, *name));
+        rig.submit({"a", "b", "c"});
+        const std::set arrived{rig.next(), rig.next(), rig.next()};
+        EXPECT_THAT(arrived, ElementsAre("uploaded a", "uploaded b", "uploaded c"));
+    }
+}
+
+// The first chunk is still the same, so the change is found in the middle of the upload.
+TEST(uploads, end_when_the_file_is_no_longer_the_one_that_was_hashed) {
+    upload_rig rig;
+    const std::filesystem::path file = rig.root().native() / "a";
+    const std::string content = bytes(chunk + 5000, 1);
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"edited", [&] { std::ofstream(file, std::ios::in | std::ios::out).seekp(chunk) << "new"; }},
+        {"cut off", [&] { std::filesystem::resize_file(file, chunk + 4999); }},
+        {"removed", [&] { std::filesystem::remove(file); }},
+        {"made a folder", [&] { std::filesystem::create_directory(file); }},
+        {"made a link",
+         [&] {
+             rig.root().write("target", content);
+             std::filesystem::create_symlink("target", file);
+         }},
+    };
+    for (const auto& [how, change] : changes) {
+        SCOPED_TRACE(how);
+        std::filesystem::remove_all(file);
+        rig.save("a", content);
+        if (how[0] == 'm') std::filesystem::remove(file);
+        change();
+        rig.submit({"a"});
+        EXPECT_EQ(rig.next(), "changed a");
+        EXPECT_EQ(rig.queue_size(), 0);
+    }
+    EXPECT_EQ(rig.stored_chunks(), 1);
+}
+
+TEST(uploads, drop_versions_that_their_nodes_no_longer_describe) {
+    upload_rig rig;
+    rig.run([&] { rig.uploads().pause(); });
+    for (const char* name : {"a", "b", "c"}) rig.save(name, bytes(5000, *name));
+    rig.submit({"a", "b", "c"});
+    rig.save("a", bytes(4000, 1)); // and nobody tells the dispatcher
+    rig.save("b", bytes(5000, 'b'));
+    rig.submit({"b"});
+    rig.run([&] { rig.uploads().resume(); });
+    EXPECT_THAT((std::set{rig.next(), rig.next()}), ElementsAre("uploaded b", "uploaded c"));
+    EXPECT_EQ(rig.queue_size(), 2);
+}
+
+TEST(uploads, go_on_after_a_pause_and_after_the_removal_of_a_file_under_way) {
+    upload_rig rig("--switch 'upload delay 100000 x2'");
+    rig.save("a", bytes(3 * chunk, 1));
+    rig.save("b", bytes(3 * chunk, 2));
+    rig.submit({"a"});
+    rig.wait_for_sending();
+    rig.run([&] { rig.uploads().pause(); });
+    rig.run([&] { rig.uploads().resume(); });
+    rig.wait_for_sending();
+    rig.remove("a");
+    EXPECT_EQ(rig.queue_size(), 0);
+    rig.submit({"a", "b"});
+    EXPECT_THAT((std::set{rig.next(), rig.next()}), ElementsAre("uploaded a", "uploaded b"));
+}
+
+TEST(uploads, hold_a_file_that_the_check_refuses) {
+    upload_rig rig;
+    for (const char* name : {"a", "b"}) rig.save(name, name);
+    rig.record("a", std::string(20, 'x'));
+    rig.submit({"a", "b"});
+    EXPECT_EQ(rig.next(), "uploaded b");
+    EXPECT_EQ(rig.count_held(), 1);
+}
+
+TEST(uploads, leave_room_for_small_files) {
+    upload_rig rig("--switch 'upload delay 100000'");
+    const auto count_uploading = [&] {
+        return std::ranges::count(std::views::values(rig.transfers()), transfer_kind::uploading,
+                                  &transfer_item::kind);
+    };
+    for (const char* name : {"a", "b", "c"}) rig.save(name, bytes(3 << 20, *name));
+    rig.submit({"a", "b", "c"});
+    rig.wait_for_sending();
+    EXPECT_EQ(count_uploading(), 2);
+    rig.save("small", "text");
+    rig.submit({"small"});
+    rig.wait_until([&] { return count_uploading() != 2; });
+    EXPECT_EQ(count_uploading(), 4);
+}
+
+TEST(uploads, wait_for_room_in_a_full_account) {
+    upload_rig rig("--switch 'quota 100000'");
+    rig.save("large", bytes(200'000, 1));
+    rig.save("small", bytes(5000, 2));
+    rig.submit({"large"});
+    EXPECT_EQ(rig.next(), "short large");
+    rig.remove("large");
+    EXPECT_EQ(rig.next("cleared"), "cleared");
+
+    rig.run([&] { rig.uploads().set_free_space(0); });
+    rig.submit({"small"});
+    EXPECT_EQ(rig.next(), "short small");
+    EXPECT_EQ(rig.next(), "short small"); // repeated while nothing changes
+    EXPECT_EQ(rig.stored_chunks(), 0);
+    rig.run([&] { rig.uploads().set_free_space(90'000); });
+    EXPECT_EQ(rig.next("cleared"), "cleared");
+    EXPECT_EQ(rig.next(), "uploaded small");
+}
+
+TEST(uploads, go_to_the_server_of_the_latest_log_in) {
+    upload_rig rig;
+    rig.run([&] { rig.log_in("no URL"); });
+    rig.save("a", "text");
+    rig.submit({"a"});
+    rig.run([&] { rig.log_in("http://127.0.0.1:1/f"); }); // nobody listens there
+    rig.run([&] { rig.log_in(rig.server_url()); });
+    EXPECT_EQ(rig.next(), "uploaded a");
+
+    const transfer_list list = rig.transfers();
+    ASSERT_EQ(list.size(), 1);
+    const auto& [path, item] = *list.begin();
+    EXPECT_EQ(platform::to_utf8(path), rig.root().path("a"));
+    EXPECT_EQ(platform::to_utf8(item.path), rig.root().path("a"));
+    EXPECT_TRUE(item.kind == transfer_kind::uploaded && item.size == 4 && item.done == 4 && item.speed == 0);
+    EXPECT_TRUE(rig.transfers(0).empty());
+}
+
+} // namespace
+} // namespace halvesta
