@@ -1,0 +1,150 @@
+#include "sync_engine/state/cache/cache_file_mgr.h"
+
+#include "platform/error.h"
+#include "platform/files/directory.h"
+#include "platform/files/file.h"
+#include "plugin_support/files/temp_filename.h"
+#include "sync_engine/base/file_enumerator.h"
+#include "sync_engine/base/file_util.h"
+#include "sync_engine/base/numbers.h"
+#include "sync_engine/base/text.h"
+#include "sync_engine/state/account_files.h"
+#include "sync_engine/state/paths/path_filter.h"
+#include "sync_engine/state/tree/file_node.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace halvesta {
+namespace {
+
+constexpr std::uint32_t clean_up_timer = 601;
+constexpr std::uint32_t hour = 3'600'000; // in milliseconds
+constexpr platform::file_time days_to_keep = 30;
+constexpr platform::file_time day_length = 86'400 * platform::file_time_second;
+
+bool is_day_name(std::u16string_view name) {
+    return name.size() == 8 && std::ranges::all_of(name, [](char16_t c) { return u'0' <= c && c <= u'9'; });
+}
+
+// Returns the folder of a content id within that of a day.
+std::string cache_subfolder(std::string_view id) {
+    return std::string(id.substr(0, 2)) + '\\' + std::string(id.substr(id.size() - 2));
+}
+
+std::u16string kept_name(std::string_view id, std::u16string_view own_name) {
+    constexpr std::size_t max_length = 200, max_bytes = 255;
+    constexpr std::u16string_view cut_mark = u"..._";
+    const std::u16string name = utf8_to_wide(id) + u'_' + std::u16string(own_name);
+    if (name.size() <= max_length && wide_to_utf8(name).size() <= max_bytes) return name;
+    const bool splits_character = name.size() > max_length && (name[max_length] & 0xFC00) == 0xDC00;
+    const std::string start = wide_to_utf8(name.substr(0, max_length - splits_character));
+    return utf8_to_wide(plugin_support::cut_file_name(start, max_bytes - cut_mark.size())).append(cut_mark);
+}
+
+std::string log_time(platform::file_time time) {
+    const platform::calendar_time t = platform::to_local(time);
+    char text[40];
+    std::snprintf(text, sizeof text, "%d-%d-%d %d:%d:%d", t.year, t.month, t.day, t.hour, t.minute, t.second);
+    return text;
+}
+
+bool append_text_to_file(const file_path& path, std::string_view text) {
+    const platform::unique_handle file =
+        platform::open_file(path.utf8(), {.access = platform::access_write,
+                                          .share = platform::share_all,
+                                          .disposition = platform::open_always});
+    const auto info = platform::get_file_info(file.get());
+    return info && platform::write_at(file.get(), info->size, text.data(), text.size());
+}
+
+} // namespace
+
+std::string day_name(const platform::calendar_time& day) {
+    char text[24];
+    std::snprintf(text, sizeof text, "%04d%02d%02d", day.year, day.month, day.day);
+    return text;
+}
+
+void cache_file_mgr::start() {
+    clean_up();
+    restart_timer(clean_up_timer, hour, true);
+}
+
+void cache_file_mgr::on_timeout(std::uint32_t) {
+    if (++hours_since_clean_up_ < 24) return;
+    hours_since_clean_up_ = 0;
+    clean_up();
+}
+
+file_path cache_file_mgr::keep_copy(const file_path& file, std::string_view content_id) {
+    if (content_id.size() != no_content_id.size()) {
+        platform::set_last_error(platform::invalid_parameter);
+        return {};
+    }
+    const std::string id = hex_encode(content_id);
+    const platform::file_time now = platform::current_file_time();
+    const file_path day = delete_folder().append_ascii(day_name(platform::to_local(now)));
+    const file_path folder = day.append_ascii(cache_subfolder(id));
+    if (!root_.create_folders(folder)) return {};
+
+    const std::u16string own_name = file.base_name().text();
+    file_path kept = folder.append(kept_name(id, own_name));
+    while (!root_.move(file, kept)) {
+        if (platform::last_error() != platform::already_exists) return {};
+        kept = folder.append(kept_name(id, uint_to_wstring(++name_number_) + u'_' + own_name));
+    }
+    append_log_line(day, file, kept, id, now);
+    return kept;
+}
+
+file_path cache_file_mgr::cache_path_of(std::string_view content_id) {
+    if (content_id == no_content_id) return {}; // of files that were kept without knowing their content
+    if (content_id == last_found_.first && file_util::path_exists(last_found_.second))
+        return last_found_.second;
+    const std::string id = hex_encode(content_id);
+    for (const file_path& day : day_folders()) {
+        file_util::FileEnumerator copies(day.append_ascii(cache_subfolder(id)), false, file_util::enum_files,
+                                         utf8_to_wide(id) + u"_*");
+        const file_path kept = copies.Next();
+        if (kept.empty()) continue;
+        last_found_ = {std::string(content_id), kept};
+        return kept;
+    }
+    return {};
+}
+
+void cache_file_mgr::clean_up(platform::file_time now) {
+    const file_path newest_expired =
+        file_path::from_utf8(day_name(platform::to_local(now - days_to_keep * day_length)));
+    for (const file_path& day : day_folders()) {
+        if (day.base_name().text() > newest_expired.text() || !root_.is_present()) return;
+        if (!platform::delete_tree(day.utf8())) return log_file_error("delete", day.utf8());
+    }
+}
+
+file_path cache_file_mgr::delete_folder() const {
+    return root_.folder().root().append(cache_folder_name).append(u".delete");
+}
+
+std::vector<file_path> cache_file_mgr::day_folders() const {
+    std::vector<file_path> days; // listings are sorted by name
+    file_util::FileEnumerator folders(delete_folder(), false, file_util::enum_directories);
+    for (file_path folder; !(folder = folders.Next()).empty();)
+        if (is_day_name(folder.base_name().text())) days.push_back(std::move(folder));
+    return days;
+}
+
+void cache_file_mgr::append_log_line(const file_path& day, const file_path& source, const file_path& kept,
+                                     std::string_view id, platform::file_time time) {
+    const file_path& root = root_.folder().root();
+    const std::int64_t epoch = time_to_unix_seconds(time_from_file_time(time));
+    const std::string line = source.remove_prefix(root).utf8() + '|' + kept.remove_prefix(root).utf8() + '|' +
+                             std::string(id) + '|' + log_time(time) + '|' + int64_to_string(epoch) + "\r\n";
+    if (append_text_to_file(day.append(u"cache.log"), line))
+        log_failures_.note_success();
+    else
+        log_failures_.note_failure(std::string(platform::error_message(platform::last_error())));
+}
+
+} // namespace halvesta

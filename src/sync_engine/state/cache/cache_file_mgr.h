@@ -1,0 +1,56 @@
+#pragma once
+
+#include "platform/threads/clock.h"
+#include "plugin_support/framework_client/timeout_handler.h"
+#include "sync_engine/base/failure_log.h"
+#include "sync_engine/state/cache/guarded_folder.h"
+
+#include <utility>
+#include <vector>
+
+namespace halvesta {
+
+// Returns the name of a day's folder: "20130331".
+std::string day_name(const platform::calendar_time& day);
+
+// Keeps the local files that had to make room for changes made elsewhere, for 30 days. They lie below the
+// sync root, in ".norvek.cache\.delete\20130331\ab\yz\" with the first and the last byte of the content id,
+// and are named "<content id>_<own name>". The file "cache.log" of each day says where they came from.
+//
+// Nothing in there is ever replaced, and only the clean-up deletes. Frame thread only.
+class cache_file_mgr : private plugin_support::timeout_handler {
+public:
+    explicit cache_file_mgr(guarded_folder& root) : root_(root) {}
+
+    // Cleans up, now and then once a day.
+    void start();
+
+    // Moves a file here, whatever it contains by now. Returns its new path, or an empty one with the reason
+    // in last_error().
+    file_path keep_copy(const file_path& file, std::string_view content_id);
+
+    // Returns the oldest copy that was kept under this content id, or an empty path. Its content must be
+    // verified: a program may have written to it.
+    file_path cache_path_of(std::string_view content_id);
+
+    // Deletes what was kept 30 days ago or earlier. A folder that cannot be deleted is left for the next
+    // time, as are all later ones.
+    void clean_up(platform::file_time now = platform::current_file_time());
+
+private:
+    void on_timeout(std::uint32_t timer_id) override;
+
+    file_path delete_folder() const;
+    std::vector<file_path> day_folders() const; // the oldest first
+    void append_log_line(const file_path& day, const file_path& source, const file_path& kept,
+                         std::string_view id, platform::file_time time);
+
+    guarded_folder& root_;
+    int hours_since_clean_up_ = 0;
+    unsigned name_number_ =
+        1; // of the last copy whose own name was taken; counting on keeps the search short
+    std::pair<std::string, file_path> last_found_; // many files may ask for one content
+    failure_log log_failures_{"writing cache.log"};
+};
+
+} // namespace halvesta

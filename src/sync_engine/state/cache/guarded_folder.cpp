@@ -1,0 +1,59 @@
+#include "sync_engine/state/cache/guarded_folder.h"
+
+#include "platform/error.h"
+#include "platform/files/directory.h"
+#include "platform/files/file.h"
+#include "sync_engine/base/file_util.h"
+#include "sync_engine/state/paths/path_filter.h"
+
+namespace halvesta {
+
+bool guarded_folder::is_present() const {
+    if (is_root_present_()) return true;
+    platform::set_last_error(platform::path_not_found);
+    return false;
+}
+
+bool guarded_folder::create_folders(const file_path& path) {
+    if (file_util::directory_exists(path)) return is_present();
+    if (!folder_.root().is_parent_of(path)) { // the root itself is missing
+        platform::set_last_error(platform::path_not_found);
+        return false;
+    }
+    if (!create_folders(path.dir_name()) || !is_present()) return false;
+    if (!platform::create_directory(path.utf8())) return file_util::directory_exists(path);
+    note_change(path);
+    return true;
+}
+
+bool guarded_folder::remove_folder(const file_path& path) {
+    if (!is_present() || !platform::remove_directory(path.utf8())) return false;
+    note_change(path);
+    return true;
+}
+
+bool guarded_folder::move(const file_path& from, const file_path& to) {
+    if (!is_present() || !file_util::shell_move(from, to)) return false;
+    note_change(from);
+    note_change(to);
+    return true;
+}
+
+bool guarded_folder::flush() {
+    if (!is_present()) return false;
+    std::erase_if(unflushed_, [](const auto& changed) {
+        // A folder that has been removed since has nothing to flush.
+        return platform::flush_folder_of(changed.second.utf8()) ||
+               platform::last_error() == platform::path_not_found;
+    });
+    return unflushed_.empty();
+}
+
+// What happens within the cache folder is recorded nowhere, and a move out of it or into it is flushed with
+// its other end.
+void guarded_folder::note_change(const file_path& path) {
+    const file_path cache = folder_.root().append(cache_folder_name);
+    if (!cache.is_parent_of(path)) unflushed_.emplace(path.dir_name().text(), path);
+}
+
+} // namespace halvesta

@@ -1,0 +1,132 @@
+#include "sync_engine/state/cache/path_clearer.h"
+
+#include "platform/error.h"
+#include "platform/files/directory.h"
+#include "platform/files/file.h"
+#include "plugin_support/base/assertion.h"
+#include "sync_engine/base/text.h"
+#include "sync_engine/state/cache/conflict_path.h"
+#include "sync_engine/state/paths/path_filter.h"
+
+#include <algorithm>
+
+namespace halvesta {
+namespace {
+
+bool is_plain_file(const platform::file_info& info) {
+    return !info.is_directory() && !info.is_link() && !info.is_special && !info.is_mount_point;
+}
+
+// Examines a file in the cache folder, which disk_view leaves out.
+disk_view::sight look_at_kept(const file_path& kept) {
+    const auto info = platform::get_file_info(kept.utf8());
+    if (!info || !is_plain_file(*info)) return {presence::unknown, {}};
+    return {presence::file, file_util::file_info(*info)};
+}
+
+bool is_open_for_writing(const file_path& file) {
+    if (!platform::is_open_for_writing(file.utf8())) return false;
+    platform::set_last_error(platform::sharing_violation);
+    return true;
+}
+
+std::string error_text() {
+    const std::uint32_t error = platform::last_error();
+    return "error " + std::to_string(error) + ". " + std::string(platform::error_message(error));
+}
+
+// Returns true if the folder holds nothing but plain files with names that the filter accepts.
+bool folder_holds_only(const platform::directory_listing& folder, bool (*filter)(std::u16string_view)) {
+    return folder.complete() && std::ranges::all_of(folder, [&](const platform::directory_entry& entry) {
+               if (entry.name == "." || entry.name == "..") return true;
+               return entry.has_info && is_plain_file(entry.info) && filter(utf8_to_wide(entry.name));
+           });
+}
+
+} // namespace
+
+bool is_synced_version(const file_node& node, const disk_view::sight& now) {
+    return node.local.state == local_state::synced && node.local.dir == dir_flag::file &&
+           now.what == presence::file && std::cmp_equal(node.local.size, now.info.size) &&
+           node.local.mtime == now.info.last_modified && node.local.gcid.size() == no_content_id.size();
+}
+
+clear_result path_clearer::keep_copy(const file_node& node) {
+    return clear(node.path, [&](const disk_view::sight& now, const file_path& file) {
+        if (!is_synced_version(node, now)) return clear_result::differs;
+        if (is_open_for_writing(file)) return clear_result::try_later;
+        const file_path kept = cache_.keep_copy(file, node.local.gcid);
+        if (kept.empty()) return clear_result::try_later;
+        // A program may have saved it or opened it since the look. No other can find it any more, so once
+        // nobody has it open for writing, its size and time are final.
+        const bool is_unchanged = !is_open_for_writing(kept) && is_synced_version(node, look_at_kept(kept));
+        return is_unchanged ? clear_result::removed : return_to_user(kept, file);
+    });
+}
+
+clear_result path_clearer::move_aside(std::u16string_view path) {
+    return clear(path, [&](const disk_view::sight&, const file_path& local) {
+        return move_to_conflict_name(local, local) ? clear_result::moved_aside : clear_result::try_later;
+    });
+}
+
+clear_result path_clearer::remove_local_folder(std::u16string_view path) {
+    return clear(path, [&](const disk_view::sight& now, const file_path& folder) {
+        if (now.what != presence::folder) return clear_result::differs;
+        const auto listing = platform::list_directory(folder.utf8());
+        if (!listing) return clear_result::try_later;
+        if (!folder_holds_only(*listing, is_ignored_name)) return clear_result::not_empty;
+        for (const platform::directory_entry& entry : *listing) {
+            if (entry.info.is_directory()) continue; // "." and ".."
+            const file_path file = folder.append_ascii(entry.name);
+            if (is_open_for_writing(file) || cache_.keep_copy(file, no_content_id).empty())
+                return clear_result::try_later;
+        }
+        if (root_.remove_folder(folder)) return clear_result::removed;
+        const bool has_new_files = platform::last_error() == platform::directory_not_empty;
+        return has_new_files ? clear_result::not_empty : clear_result::try_later;
+    });
+}
+
+clear_result path_clearer::clear(std::u16string_view path, const clear_action& action) {
+    vorhelm_assert(path != u"/");
+    const file_path local = root_.folder().make_local_path(path);
+    const disk_view::sight now = disk_view(root_.folder()).look(path);
+    clear_result result = clear_result::try_later;
+    switch (now.what) {
+    case presence::missing:
+        result = root_.is_present() ? clear_result::missing : clear_result::try_later;
+        break;
+    case presence::ignored:
+    case presence::left_out: result = clear_result::left_out; break;
+    case presence::unknown: break;
+    case presence::file:
+    case presence::folder: result = action(now, local); break;
+    }
+    if (result == clear_result::try_later)
+        failures_.try_emplace(std::u16string(path), "making room at " + local.utf8())
+            .first->second.note_failure(error_text());
+    else
+        failures_.erase(std::u16string(path));
+    return result;
+}
+
+// Moves a file or folder to the first of its original path's conflict names that is free.
+bool path_clearer::move_to_conflict_name(const file_path& from, const file_path& original) {
+    platform::file_time time = platform::current_file_time();
+    while (!root_.move(from, make_conflict_path(original, locale_, time))) {
+        if (platform::last_error() != platform::already_exists) return false;
+        time += platform::file_time_second;
+    }
+    return true;
+}
+
+// Moves a file that turned out to be the user's own back to its folder.
+clear_result path_clearer::return_to_user(const file_path& kept, const file_path& original) {
+    if (move_to_conflict_name(kept, original)) return clear_result::moved_aside;
+    platform::write_debug_text(original.utf8() + " was saved while it was removed, and is now " +
+                               kept.utf8() + ": " + error_text());
+    return clear_result::removed;
+}
+
+} // namespace halvesta
