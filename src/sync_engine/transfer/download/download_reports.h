@@ -1,0 +1,29 @@
+#pragma once
+
+#include "sync_engine/session/web/get_download_error.h"
+#include "sync_engine/transfer/download/download_task.h"
+
+#include <memory>
+
+namespace halvesta {
+
+// Counts what becomes of each content, for the statistics, and has the file server asked why downloads stall.
+// Frame thread only.
+class download_reports final : private download_error_listener {
+public:
+    explicit download_reports(const http_context& http) : http_(http) {}
+
+    void count_verified(const std::string& gcid);
+    void count_mismatch(const std::string& gcid);
+    void count_failure(const std::string& gcid, std::int32_t error); // of the download service
+    // Asks the file server for the reason, and counts that.
+    void report_stalled(const download_task& task);
+
+private:
+    void on_download_error(get_download_error& request, download_error_status status) override;
+
+    const http_context& http_;
+    std::vector<std::unique_ptr<get_download_error>> requests_; // under way
+};
+
+} // namespace halvesta

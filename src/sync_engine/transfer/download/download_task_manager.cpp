@@ -1,0 +1,460 @@
+#include "sync_engine/transfer/download/download_task_manager.h"
+
+#include "platform/error.h"
+#include "platform/files/file.h"
+#include "sync_engine/session/handlers/stat_counters.h"
+#include "sync_engine/state/paths/server_path.h"
+
+namespace halvesta {
+namespace {
+
+enum timer : std::uint32_t {
+    timer_downloads = 200,
+    timer_stalled = 204,
+    timer_examine = 205,
+    timer_install = 206,
+};
+
+// In milliseconds.
+constexpr std::uint32_t download_period = 5000;
+constexpr std::uint32_t stalled_period = 5000;
+constexpr std::uint32_t examine_period = 500;
+constexpr std::uint32_t install_period = 3000;
+
+constexpr std::size_t examined_at_once = 30;
+constexpr std::uint64_t small_file = 2 << 20;
+constexpr std::size_t max_small_downloads = 5;
+constexpr std::size_t max_large_downloads = 2;
+
+constexpr std::uint32_t node_missing = 30'402; // a statistics code
+
+} // namespace
+
+download_task_manager::download_task_manager(const context& engine, listener& owner)
+    : engine_(engine), owner_(owner), reports_(engine.http), spares_(engine.root),
+      contents_(engine.state.tree(), engine.root.folder(), engine.cache),
+      installer_(engine.state.tree(), engine.root, engine.clearer,
+                 [this](const path_key& key) { owner_.look_at(key); }),
+      queue_(engine.state.tree()) {}
+
+download_task_manager::~download_task_manager() = default;
+
+void download_task_manager::set_session(std::uint64_t user_id, std::string session_id) {
+    user_id_ = user_id;
+    session_id_ = std::move(session_id);
+}
+
+void download_task_manager::start() {
+    is_running_ = true;
+    restart_timer(timer_downloads, download_period, true);
+    restart_timer(timer_stalled, stalled_period, true);
+    restart_timer(timer_examine, examine_period, true);
+    restart_timer(timer_install, install_period, true);
+}
+
+void download_task_manager::pause() {
+    is_running_ = false;
+    kill_timers();
+    for (download_item* const item : items_.select(items_.all, download_state::downloading)) {
+        item->task.reset();
+        queue_.add_download(*item);
+    }
+}
+
+void download_task_manager::clear() {
+    queue_.clear();
+    has_leftovers_ = true;
+    done_count_ = 0;
+    finish_if_empty();
+}
+
+void download_task_manager::add_path(const std::vector<path_key>& keys) {
+    for (const path_key& key : keys) {
+        const file_node* const node = engine_.state.tree().find(key);
+        if (!node || node->server.state != server_state::changed) continue;
+        download_item* const item = queue_.find(key);
+        if (item && item->is_version_of(*node)) continue;
+        if (item) remove(*item);
+        queue_.add(*node);
+    }
+}
+
+void download_task_manager::cancel_path(const path_key& key) {
+    download_item* const item = queue_.find(key);
+    if (!item) return;
+    remove(*item);
+    clear_disk_full(); // it may have been the one that was too large
+    finish_if_empty();
+}
+
+void download_task_manager::on_local_change(const path_key& key) {
+    if (const file_node* const node = engine_.state.tree().find(key)) contents_.add(*node);
+    download_item* const item = queue_.find(key);
+    if (item && item->state() == download_state::local_change)
+        queue_.set_state(*item, download_state::queued);
+}
+
+void download_task_manager::on_timeout(std::uint32_t timer_id) {
+    if ((items_.empty() && !has_leftovers_) || !engine_.root.is_present()) return;
+    switch (timer_id) {
+    case timer_downloads:
+        queue_.begin_period();
+        if (has_leftovers_) delete_leftovers();
+        start_downloads();
+        break;
+    case timer_stalled: check_stalled(); break;
+    case timer_examine: examine_items(); break;
+    case timer_install: install_ready(); break;
+    }
+    finish_if_empty();
+}
+
+// Examining.
+
+void download_task_manager::examine_items() {
+    for (download_item* const item : queue_.take_next(examined_at_once)) examine(*item);
+    record_installed();
+    if (!is_disk_full_) start_downloads();
+}
+
+void download_task_manager::examine(download_item& item) {
+    const file_node* const node = queue_.find_node(item);
+    if (!node) return drop_outdated(item);
+    if (needs_no_change(item, *node)) return;
+    if (item.dir == dir_flag::directory)
+        place(item, *node);
+    else
+        fetch(item, *node);
+}
+
+// Returns true if the path is the service's version already, or if nothing may be done there for now.
+bool download_task_manager::needs_no_change(download_item& item, const file_node& node) {
+    const disk_view::sight now = look(node);
+    switch (const target_match match = match_target(node, now)) {
+    case target_match::different: return false;
+    case target_match::same: set_installed(item, now.info); break;
+    case target_match::out_of_bounds: report_problem(item, node); break;
+    case target_match::unhashed:
+    case target_match::unknown_edit:
+        if (!item.spare) queue_.end_fetch(item);
+        queue_.hold(item, download_state::local_change);
+        if (match == target_match::unknown_edit) owner_.look_at(node.key);
+    }
+    return true;
+}
+
+// Gets the content of a file from wherever it is.
+void download_task_manager::fetch(download_item& item, const file_node& node) {
+    if (item.spare) return queue_.set_state(item, download_state::ready);
+    if (!spares_.prepare()) return report_problem(item, node, platform::last_error());
+    if (item.size() == 0) {
+        const made_spare_file made = make_empty_spare_file(spares_.new_copy_path());
+        if (made.result != spare_file_result::ready) return report_problem(item, node, made.error);
+        return set_ready(item, made.file);
+    }
+    if (const file_path source = find_source(item); !source.empty()) {
+        // While the disk is full, one copy at a time finds out whether there is room again.
+        if (is_disk_full_ && items_.any(download_state::preparing))
+            return queue_.hold(item, download_state::failed);
+        return prepare(item, source, spares_.new_copy_path());
+    }
+    if (!queue_.begin_fetch(item)) return;
+    const file_path downloaded = spares_.download_path(item.gcid); // in an earlier run
+    if (file_util::path_exists(downloaded))
+        prepare(item, {}, downloaded);
+    else
+        queue_.add_download(item);
+}
+
+// Returns a local file that should have the content, or an empty path.
+file_path download_task_manager::find_source(const download_item& item) {
+    const file_path source = contents_.find(item.gcid);
+    if (!source.empty()) return source;
+    const download_item* const fetcher = queue_.find_fetcher(item.gcid);
+    const bool has_content = fetcher && fetcher->spare;
+    if (!has_content || contents_.is_rejected(item.gcid, fetcher->spare->path)) return {};
+    return fetcher->spare->path;
+}
+
+// Downloading.
+
+void download_task_manager::start_downloads() {
+    using enum download_state;
+    if (!is_running_ || session_id_.empty()) return;
+    while (items_.any(remote, remote_again) && items_.count(downloading) < max_downloads()) {
+        if (!spares_.prepare()) return;
+        download_item* const item = queue_.next_download();
+        const file_node* const node = queue_.find_node(*item);
+        if (!node)
+            drop_outdated(*item);
+        else if (!start_download(*item, *node))
+            return fail_download(*item, "the download service refuses it"); // and probably all others too
+    }
+}
+
+std::size_t download_task_manager::max_downloads() const {
+    using enum download_state;
+    const std::vector<download_item*> smallest = items_.select(1, remote, remote_again, downloading);
+    const bool is_small = !smallest.empty() && smallest.front()->size() <= small_file;
+    return is_small ? max_small_downloads : max_large_downloads;
+}
+
+bool download_task_manager::start_download(download_item& item, const file_node& node) {
+    download_request request{
+        .base_url = engine_.database.url_of_index(static_cast<std::uint8_t>(node.server.url_index)),
+        .content_id = item.gcid,
+        .size = item.size(),
+        .file_name = std::u16string(last_name(node.path)),
+        .user_id = user_id_,
+        .session_id = session_id_,
+        .target = spares_.download_path(item.gcid),
+        .proxy = engine_.http.proxy.load()};
+    download_listener& ended = *this;
+    item.task = std::make_unique<download_task>(std::move(request), ended);
+    queue_.set_state(item, download_state::downloading);
+    return item.task->start();
+}
+
+void download_task_manager::on_download_ended(download_task& task, const download_result& result) {
+    download_item* const item = queue_.find_fetcher(task.content_id());
+    vorhelm_assert(item && item->task.get() == &task);
+    item->task.reset();
+    if (result.is_complete) {
+        prepare(*item, {}, result.path);
+        clear_disk_full();
+    } else {
+        reports_.count_failure(item->gcid, result.error);
+        fail_download(*item, "error " + std::to_string(result.error));
+        if (result.error == download_result::disk_full) set_disk_full(*item);
+    }
+    if (!is_disk_full_) start_downloads();
+}
+
+void download_task_manager::check_stalled() {
+    for (download_item* const item : items_.select(items_.all, download_state::downloading)) {
+        if (item->task->check_alive()) {
+            if (item->task->figures().speed > 0) clear_disk_full();
+            continue;
+        }
+        reports_.report_stalled(*item->task);
+        fail_download(*item, "no progress");
+    }
+}
+
+// Logs the reason, but not at every retry.
+void download_task_manager::fail_download(download_item& item, const std::string& reason) {
+    const file_node* const node = queue_.find_node(item);
+    if (std::exchange(item.failure, reason) != reason && node)
+        platform::write_debug_text("the download of " + platform::to_utf8(node->path) +
+                                   " has failed: " + reason);
+    retry_later(item);
+}
+
+// Verifying.
+
+// Makes the target a spare file: from a copy of the source, or from what is there already.
+void download_task_manager::prepare(download_item& item, const file_path& source, const file_path& target) {
+    queue_.set_state(item, download_state::preparing);
+    item.preparation = std::make_shared<const file_path>(target);
+    const std::weak_ptr<const void> token = item.preparation;
+    const spare_file_order order{source, target, item.gcid, item.size()};
+    worker_.add(token, [this, token, order, key = item.key()] {
+        made_spare_file made;
+        platform::catch_bad_alloc(
+            [&] { made = make_spare_file(engine_.root.folder(), order, [&] { return !token.expired(); }); });
+        return [this, key, order, made] { on_prepared(key, order, made); };
+    });
+}
+
+void download_task_manager::on_prepared(const path_key& key, const spare_file_order& order,
+                                        const made_spare_file& made) {
+    download_item& item = *queue_.find(key);
+    item.preparation.reset();
+    const bool is_copy = !order.source.empty();
+    switch (made.result) {
+    case spare_file_result::ready:
+        reports_.count_verified(item.gcid);
+        set_ready(item, made.file);
+        return clear_disk_full();
+    case spare_file_result::source_missing: return queue_.set_state(item, download_state::queued);
+    case spare_file_result::disk_full: retry_later(item); return set_disk_full(item);
+    case spare_file_result::wrong_content:
+        reports_.count_mismatch(item.gcid);
+        if (engine_.root.is_present()) platform::delete_file(order.target.utf8());
+        [[fallthrough]];
+    case spare_file_result::failed: break;
+    }
+    if (is_copy) { // so it comes from elsewhere
+        contents_.reject(item.gcid, order.source);
+        return queue_.set_state(item, download_state::queued);
+    }
+    const bool is_wrong = made.result == spare_file_result::wrong_content;
+    fail_download(item, is_wrong ? "it has another content" : "it cannot be read");
+}
+
+void download_task_manager::set_ready(download_item& item, const spare_file& spare) {
+    item.spare = spare;
+    queue_.set_state(item, download_state::ready);
+    queue_.release_duplicates(item);
+}
+
+// Installing and recording.
+
+void download_task_manager::install_ready() {
+    for (download_item* const item : items_.select(items_.all, download_state::ready)) install(*item);
+    record_installed();
+}
+
+void download_task_manager::install(download_item& item) {
+    const file_node* const node = queue_.find_node(item);
+    if (!node) return drop_outdated(item);
+    if (needs_no_change(item, *node)) return;
+    if (item.spare->is_unchanged()) return place(item, *node);
+    item.spare.reset();
+    retry_later(item);
+}
+
+void download_task_manager::place(download_item& item, const file_node& node) {
+    const bool is_folder = item.dir == dir_flag::directory;
+    switch (is_folder ? installer_.make_folder(node.path) : installer_.place_file(node, *item.spare)) {
+    case install_result::done: {
+        // A file's times are those from before the move: what a program has saved since is a change.
+        const file_util::file_info info = is_folder ? look(node).info : item.spare->info;
+        item.spare.reset();
+        return set_installed(item, info);
+    }
+    case install_result::try_soon: return queue_.hold(item, download_state::failed);
+    case install_result::failed: return report_problem(item, node, platform::last_error());
+    }
+}
+
+void download_task_manager::set_installed(download_item& item, const file_util::file_info& info) {
+    item.entry = {item.key(), info.last_modified, info.creation_time};
+    queue_.set_state(item, download_state::installed);
+}
+
+void download_task_manager::record_installed() {
+    const std::vector<download_item*> installed = items_.select(items_.all, download_state::installed);
+    if (installed.empty() || !engine_.root.flush()) return;
+    std::vector<installed_entry> entries;
+    std::vector<path_key> obsolete;
+    for (download_item* const item : installed) {
+        const file_node* const node = queue_.find_node(*item);
+        if (!node) {
+            drop_outdated(*item);
+            continue;
+        }
+        entries.push_back(*item->entry);
+        obsolete.push_back(item->key());
+        // What was in the folder that the file has replaced has moved away with it.
+        if (item->dir == dir_flag::file && engine_.state.tree().has_children(*node))
+            owner_.look_at(node->key);
+    }
+    engine_.state.store_downloaded_entries(entries);
+    for (const path_key& key : obsolete) finish(*queue_.find(key));
+    owner_.cancel_transfers(obsolete);
+}
+
+void download_task_manager::finish(download_item& item) {
+    contents_.add(*engine_.state.tree().find(item.key()));
+    last_done_ = item.key();
+    ++done_count_;
+    remove(item);
+}
+
+// Items.
+
+disk_view::sight download_task_manager::look(const file_node& node) const {
+    return disk_view(engine_.root.folder()).look(node.path);
+}
+
+void download_task_manager::remove(download_item& item) {
+    if (item.state() != download_state::installed) has_leftovers_ = true;
+    if (item.spare && engine_.root.is_present()) platform::delete_file(item.spare->path.utf8());
+    queue_.remove(item);
+}
+
+void download_task_manager::drop_outdated(download_item& item) {
+    if (!engine_.state.tree().find(item.key())) count_stat_code(node_missing);
+    remove(item);
+}
+
+void download_task_manager::retry_later(download_item& item) {
+    item.task.reset();
+    ++item.failures;
+    queue_.hold(item, download_state::failed);
+}
+
+void download_task_manager::report_problem(download_item& item, const file_node& node, std::uint32_t error) {
+    if (!item.spare) queue_.end_fetch(item);
+    retry_later(item);
+    if (!engine_.root.is_present()) return; // which explains everything
+    if (error == platform::disk_full) return set_disk_full(item);
+    engine_.icons.set_states({{node.path, file_state::failed}});
+    if (!std::exchange(item.is_problem_told, true)) owner_.notify_problem(node.path);
+}
+
+void download_task_manager::set_disk_full(const download_item& item) {
+    if (!std::exchange(is_disk_full_, true)) owner_.notify_disk_full(item.key());
+}
+
+void download_task_manager::clear_disk_full() {
+    if (std::exchange(is_disk_full_, false)) owner_.notify_quota_cleared();
+}
+
+void download_task_manager::finish_if_empty() {
+    if (!items_.empty()) return;
+    contents_.clear();
+    clear_disk_full();
+    if (const std::uint64_t count = std::exchange(done_count_, 0))
+        owner_.notify_downloaded(last_done_, count);
+}
+
+// The download service may still write files of a download that was stopped, so this goes on until there is
+// nothing to delete.
+void download_task_manager::delete_leftovers() {
+    std::vector<std::string> gcids;
+    std::vector<file_path> files;
+    items_.for_each([&](const download_item& item) {
+        gcids.push_back(item.gcid);
+        if (item.spare) files.push_back(item.spare->path);
+        if (item.preparation) files.push_back(*item.preparation);
+    });
+    has_leftovers_ = !spares_.delete_others(gcids, files);
+}
+
+// Figures.
+
+std::uint64_t download_task_manager::total_speed() const {
+    std::uint64_t total = 0;
+    for (const download_item* const item : items_.select(items_.all, download_state::downloading))
+        total += item->task->figures().speed;
+    return total;
+}
+
+void download_task_manager::append_transfers(transfer_list& list, std::size_t limit) const {
+    const auto append = [&](transfer_kind kind, const std::vector<download_item*>& items) {
+        limit -= items.size();
+        for (const download_item* const item : items) {
+            const file_node* const node = engine_.state.tree().find(item->key());
+            if (!node) continue;
+            const std::u16string path = engine_.root.folder().make_local_path(node->path).text();
+            transfer_item entry{.kind = kind, .path = {}, .size = item->size(), .done = 0, .speed = 0};
+            path.copy(entry.path, std::size(entry.path) - 1);
+            if (kind == transfer_kind::downloaded) entry.done = entry.size;
+            if (item->task) {
+                const download_figures figures = item->task->figures();
+                entry.done = figures.downloaded;
+                entry.speed = figures.speed;
+            }
+            list.try_emplace(path, entry);
+        }
+    };
+    using enum download_state;
+    append(transfer_kind::downloading, items_.select(limit, downloading));
+    append(transfer_kind::downloaded, items_.select(limit, preparing, ready, installed));
+    append(transfer_kind::waiting_to_download,
+           items_.select(limit, queued, local_change, failed, duplicate, remote, remote_again));
+}
+
+} // namespace halvesta

@@ -1,0 +1,135 @@
+#pragma once
+
+#include "interfaces/transfer_item.h"
+#include "sync_engine/base/background_worker.h"
+#include "sync_engine/state/stores/sync_database.h"
+#include "sync_engine/transfer/download/download_queue.h"
+#include "sync_engine/transfer/download/download_reports.h"
+#include "sync_engine/transfer/download/local_contents.h"
+#include "sync_engine/transfer/download/path_installer.h"
+#include "sync_engine/transfer/download/spare_folder.h"
+#include "sync_engine/transfer/download/target_match.h"
+
+namespace halvesta {
+
+// Brings the service's new and changed files and folders into the sync folder, smallest first. Frame thread
+// only.
+//
+// Every content takes the same way: it is copied from a local file that has it, or else downloaded, into a
+// spare file in the engine's own folder, verified there, and moved to its path. Nothing relies on what was
+// known when a path was added: each step looks at its node and at the disk, and waits while the root is
+// missing.
+class download_task_manager final : private plugin_support::timeout_handler, private download_listener {
+public:
+    // Its methods may ask the manager for figures, but change nothing in it.
+    class listener {
+    public:
+        // These paths are now the service's version. Hashing and uploading them is in vain.
+        virtual void cancel_transfers(const std::vector<path_key>& keys) = 0;
+        // Something here is not what its node describes. When its content is known, call on_local_change.
+        virtual void look_at(const path_key& key) = 0;
+        // All paths are done: `count` of them, since the last time.
+        virtual void notify_downloaded(const path_key& last, std::uint64_t count) = 0;
+        virtual void notify_disk_full(const path_key& key) = 0;
+        virtual void notify_quota_cleared() = 0; // there is room again
+        // Something keeps this path, as the service names it, from being installed. It is tried again.
+        virtual void notify_problem(const std::u16string& path) = 0;
+
+    protected:
+        ~listener() = default;
+    };
+
+    // What the rest of the engine provides.
+    struct context {
+        const http_context& http;
+        SyncDatabase& database;
+        sync_state& state;
+        guarded_folder& root;
+        cache_file_mgr& cache;
+        path_clearer& clearer;
+        icon_listener& icons;
+    };
+
+    download_task_manager(const context& engine, listener& owner);
+    ~download_task_manager() override;
+
+    // Sets the session of all later downloads, with its id in raw bytes. There are none before.
+    void set_session(std::uint64_t user_id, std::string session_id);
+    // Begins to work, or goes on after a pause. Add what was left from the last run within a few seconds:
+    // unfinished downloads that nobody needs are deleted.
+    void start();
+    void pause();
+    void clear();
+
+    // Adds the service's versions of these paths. One that is here already goes on, unless it is outdated.
+    void add_path(const std::vector<path_key>& keys);
+    // The service has changed or removed the path again.
+    void cancel_path(const path_key& key);
+    // The local file's content is known now, or has changed.
+    void on_local_change(const path_key& key);
+
+    std::size_t file_count() const { return items_.size(); }
+    bool is_idle() const { return items_.empty(); }
+    bool is_blocked() const { return is_disk_full_; }
+    std::uint64_t total_speed() const; // in bytes per second
+    // Adds up to `limit` files: those that are being downloaded, then those that are here, then the others.
+    void append_transfers(transfer_list& list, std::size_t limit) const;
+
+private:
+    void on_timeout(std::uint32_t timer_id) override;
+
+    void examine_items();
+    void examine(download_item& item);
+    bool needs_no_change(download_item& item, const file_node& node);
+    void fetch(download_item& item, const file_node& node);
+    file_path find_source(const download_item& item);
+
+    void start_downloads();
+    std::size_t max_downloads() const;
+    bool start_download(download_item& item, const file_node& node);
+    void on_download_ended(download_task& task, const download_result& result) override;
+    void check_stalled();
+    void fail_download(download_item& item, const std::string& reason);
+
+    void prepare(download_item& item, const file_path& source, const file_path& target);
+    void on_prepared(const path_key& key, const spare_file_order& order, const made_spare_file& made);
+    void set_ready(download_item& item, const spare_file& spare);
+
+    void install_ready();
+    void install(download_item& item);
+    void place(download_item& item, const file_node& node);
+    void set_installed(download_item& item, const file_util::file_info& info);
+    void record_installed();
+    void finish(download_item& item);
+
+    disk_view::sight look(const file_node& node) const;
+    void remove(download_item& item);
+    void drop_outdated(download_item& item);
+    void retry_later(download_item& item);
+    void report_problem(download_item& item, const file_node& node, std::uint32_t error = 0);
+    void set_disk_full(const download_item& item);
+    void clear_disk_full();
+    void finish_if_empty();
+    void delete_leftovers();
+
+    const context engine_;
+    listener& owner_;
+    std::uint64_t user_id_ = 0;
+    std::string session_id_;
+    bool is_running_ = false;
+    bool is_disk_full_ = false;
+    bool has_leftovers_ = true; // there may be files in the spare folder that nobody needs
+
+    std::uint64_t done_count_ = 0; // since the manager was empty
+    path_key last_done_;
+
+    download_reports reports_;
+    spare_folder spares_;
+    local_contents contents_;
+    path_installer installer_;
+    background_worker worker_;
+    download_queue queue_; // destroyed before the worker, which then has nothing left to do
+    const upload_table<download_item>& items_ = queue_.items();
+};
+
+} // namespace halvesta

@@ -1,0 +1,51 @@
+#include "sync_engine/transfer/download/local_contents.h"
+
+#include "sync_engine/transfer/download/target_match.h"
+
+namespace halvesta {
+namespace {
+
+std::size_t hash_of(const std::string& gcid) {
+    return std::hash<std::string>()(gcid);
+}
+
+} // namespace
+
+void local_contents::add(const file_node& node) {
+    const local_record& local = node.local;
+    if (is_built_ && local.dir == dir_flag::file && local.size > 0 && !local.gcid.empty())
+        paths_.emplace(hash_of(local.gcid), node.key);
+}
+
+file_path local_contents::find(const std::string& gcid) {
+    if (!std::exchange(is_built_, true)) build();
+    const file_path synced = find_synced(gcid);
+    if (!synced.empty()) return synced;
+    const file_path kept = cache_.cache_path_of(gcid);
+    return is_rejected(gcid, kept) ? file_path() : kept;
+}
+
+void local_contents::clear() {
+    is_built_ = false;
+    paths_ = {};
+    rejected_ = {};
+}
+
+void local_contents::build() {
+    for (const path_key& key : tree_.collect_subtree(*tree_.find(make_path_key(u"/")))) add(*tree_.find(key));
+}
+
+file_path local_contents::find_synced(const std::string& gcid) {
+    const std::size_t hash = hash_of(gcid);
+    for (auto found = paths_.find(hash); found != paths_.end() && found->first == hash;
+         found = paths_.erase(found)) {
+        const file_node* const node = tree_.find(found->second);
+        if (!node || node->local.gcid != gcid) continue;
+        if (!is_known_version(*node, disk_view(folder_).look(node->path))) continue;
+        const file_path file = folder_.make_local_path(node->path);
+        if (!is_rejected(gcid, file)) return file;
+    }
+    return {};
+}
+
+} // namespace halvesta

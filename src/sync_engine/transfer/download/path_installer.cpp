@@ -1,0 +1,85 @@
+#include "sync_engine/transfer/download/path_installer.h"
+
+#include "platform/error.h"
+#include "platform/files/access.h"
+#include "sync_engine/state/paths/server_path.h"
+
+namespace halvesta {
+namespace {
+
+bool waits_for_removals(const file_tree& tree, const file_node& folder) {
+    bool waits = false;
+    tree.for_each_child(
+        folder, [&](const file_node& child) { waits |= child.server.state == server_state::removed; });
+    return waits;
+}
+
+// Returns true if the service has something else at this path. A file that was only emptied there stays
+// beside the empty one: programs empty a file before they save it.
+bool is_obsolete(const file_node& node) {
+    const server_record& server = node.server;
+    const bool is_emptied = server.dir == dir_flag::file && server.size == 0;
+    return server.state != server_state::none && !(server.state == server_state::changed && is_emptied);
+}
+
+install_result result_of(clear_result result) {
+    if (is_path_free(result)) return install_result::done;
+    return result == clear_result::differs ? install_result::try_soon : install_result::failed;
+}
+
+} // namespace
+
+install_result path_installer::make_folder(std::u16string_view path) {
+    if (path == u"/") return root_.is_present() ? install_result::done : install_result::try_soon;
+    const disk_view::sight now = look(path);
+    if (now.what == presence::folder) return install_result::done;
+    if (const install_result room = make_room(path, now); room != install_result::done) return room;
+    if (const install_result parent = make_folder(parent_path(path)); parent != install_result::done)
+        return parent;
+    if (!root_.create_folders(root_.folder().make_local_path(path))) return fail(path, "create");
+    const file_node* const node = tree_.find(make_path_key(path));
+    if (node && node->server.state == server_state::none) look_at_(node->key);
+    failures_.erase(std::u16string(path));
+    return install_result::done;
+}
+
+install_result path_installer::place_file(const file_node& node, const spare_file& spare) {
+    const disk_view::sight now = look(node.path);
+    const file_path target = root_.folder().make_local_path(node.path);
+    if (now.what == presence::file && !platform::copy_permissions(target.utf8(), spare.path.utf8()))
+        return fail(node.path, "copy the permissions of");
+    if (const install_result room = make_room(node.path, now); room != install_result::done) return room;
+    if (const install_result parent = make_folder(parent_path(node.path)); parent != install_result::done)
+        return parent;
+    if (!root_.move(spare.path, target)) {
+        // Somebody has just saved a file there.
+        if (platform::last_error() == platform::already_exists) return install_result::try_soon;
+        return fail(node.path, "install");
+    }
+    failures_.erase(node.path);
+    return install_result::done;
+}
+
+install_result path_installer::make_room(std::u16string_view path, const disk_view::sight& now) {
+    if (now.what == presence::missing) return install_result::done;
+    const file_node* const node = tree_.find(make_path_key(path));
+    if (now.what == presence::folder) {
+        if (node && waits_for_removals(tree_, *node)) return install_result::try_soon;
+        const clear_result removed = clearer_.remove_local_folder(path);
+        return result_of(removed == clear_result::not_empty ? clearer_.move_aside(path) : removed);
+    }
+    if (node && is_obsolete(*node) && is_synced_version(*node, now))
+        return result_of(clearer_.keep_copy(*node));
+    return result_of(clearer_.move_aside(path));
+}
+
+install_result path_installer::fail(std::u16string_view path, std::string_view action) {
+    const std::uint32_t error = platform::last_error();
+    failures_
+        .try_emplace(std::u16string(path), "trying to " + std::string(action) + ' ' + platform::to_utf8(path))
+        .first->second.note_failure(std::string(platform::error_message(error)));
+    platform::set_last_error(error);
+    return install_result::failed;
+}
+
+} // namespace halvesta

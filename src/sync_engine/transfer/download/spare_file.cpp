@@ -1,0 +1,72 @@
+#include "sync_engine/transfer/download/spare_file.h"
+
+#include "platform/error.h"
+#include "platform/files/file.h"
+#include "sync_engine/base/file_handle.h"
+#include "sync_engine/state/hashing/file_hasher.h"
+
+namespace halvesta {
+namespace {
+
+made_spare_file failure() {
+    const std::uint32_t error = platform::last_error();
+    const bool is_full = error == platform::disk_full;
+    return {.result = is_full ? spare_file_result::disk_full : spare_file_result::failed, .error = error};
+}
+
+// Returns the result for a file that was opened for reading. Its content reaches the disk before it counts as
+// ready, so that a power cut never leaves a name without its content.
+made_spare_file flush_and_describe(const file_path& path, platform::handle file) {
+    spare_file made{path, {}};
+    if (!file_util::flush_file(file) || !file_util::get_file_info_by_handle(file, made.info))
+        return failure();
+    return {.result = spare_file_result::ready, .file = std::move(made)};
+}
+
+bool is_missing(const file_path& path) {
+    return !file_util::path_exists(path);
+}
+
+} // namespace
+
+bool spare_file::is_unchanged() const {
+    const auto now = platform::get_file_info(path.utf8());
+    if (!now || now->is_directory() || now->is_link() || now->is_special) return false;
+    const file_util::file_info found(*now);
+    return found.size == info.size && found.last_modified == info.last_modified;
+}
+
+made_spare_file make_spare_file(const sync_folder& folder, const spare_file_order& order,
+                                const std::function<bool()>& may_continue) {
+    if (!order.source.empty() &&
+        !platform::copy_file(order.source.utf8(), order.target.utf8(), platform::if_exists::replace,
+                             [&](std::uint64_t, std::uint64_t) { return may_continue(); })) {
+        made_spare_file failed = failure();
+        if (is_missing(order.source)) failed.result = spare_file_result::source_missing;
+        return failed;
+    }
+    const scoped_handle file =
+        file_util::open_file(order.target, file_util::open_if_exists | file_util::access_read);
+    file_util::file_info info;
+    if (!file || !file_util::get_file_info_by_handle(file.get(), info)) return failure();
+    if (info.size != order.size) return {.result = spare_file_result::wrong_content};
+
+    hash_result hashed;
+    hashed.request.size = order.size;
+    switch (file_hasher(folder).hash_chunks(file.get(), hashed, may_continue)) {
+    case hash_code::hashed: break;
+    case hash_code::changed: return {.result = spare_file_result::wrong_content};
+    default: return failure();
+    }
+    if (make_content_id(hashed.group_hashes) != order.content_id)
+        return {.result = spare_file_result::wrong_content};
+    return flush_and_describe(order.target, file.get());
+}
+
+made_spare_file make_empty_spare_file(const file_path& target) {
+    const scoped_handle file =
+        file_util::open_file(target, file_util::create_or_replace | file_util::access_write);
+    return file ? flush_and_describe(target, file.get()) : failure();
+}
+
+} // namespace halvesta

@@ -1,0 +1,60 @@
+#include "sync_engine/transfer/download/spare_folder.h"
+
+#include "platform/error.h"
+#include "platform/files/directory.h"
+#include "platform/files/file.h"
+#include "sync_engine/base/numbers.h"
+#include "sync_engine/state/changes/disk_view.h"
+#include "sync_engine/state/paths/path_filter.h"
+
+#include <unordered_set>
+
+namespace halvesta {
+
+file_path spare_folder::path() const {
+    return root_.folder().root().append(cache_folder_name);
+}
+
+bool spare_folder::prepare() {
+    const std::string folder = path().utf8();
+    auto info = platform::get_file_info(folder);
+    if (!info && root_.create_folders(path())) info = platform::get_file_info(folder);
+    if (!info) return false;
+    if (info->is_directory() && !is_left_out(*info)) return root_.is_present();
+    platform::set_last_error(platform::already_exists);
+    return false;
+}
+
+file_path spare_folder::download_path(const std::string& gcid) const {
+    return path().append_ascii(hex_encode(gcid));
+}
+
+file_path spare_folder::new_copy_path() {
+    return path().append_ascii("copy" + std::to_string(++copies_));
+}
+
+bool spare_folder::delete_others(const std::vector<std::string>& gcids, const std::vector<file_path>& files) {
+    const std::string folder = path().utf8();
+    const auto info = platform::get_file_info(folder);
+    if (!info || !info->is_directory() || is_left_out(*info)) return true;
+    const auto listing = platform::list_directory(folder);
+    if (!listing) return true;
+
+    std::unordered_set<std::string> needed; // names, or the ids with which they begin
+    for (const std::string& gcid : gcids) needed.insert(hex_encode(gcid));
+    for (const file_path& file : files) needed.insert(file.base_name().utf8());
+    bool is_clean = true;
+    for (const platform::directory_entry& entry : *listing) {
+        const std::string name(entry.name);
+        if (entry.info.is_directory() || is_left_out(entry.info) || needed.contains(name)) continue;
+        constexpr std::size_t id_length = 40;
+        if (needed.contains(name.substr(0, id_length))) continue;
+        if (name.starts_with('~') && !needed.empty()) continue; // a copy that is being made
+        is_clean = false;
+        if (!root_.is_present()) break;
+        platform::delete_file(folder + '\\' + name);
+    }
+    return is_clean;
+}
+
+} // namespace halvesta

@@ -1,0 +1,343 @@
+// Downloads from the storage service, by the download service as it is built.
+#include "peers/nginx_server.h"
+#include "support/enforced_permissions.h"
+#include "support/small_volume.h"
+#include "sync_engine/transfer/download/download_rig.h"
+
+namespace halvesta {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST(download_task_manager, brings_a_tree_into_an_empty_folder) {
+    download_rig rig;
+    const std::string large(9'000'001, 'x');
+    rig.store({"one", "two", large});
+    const std::vector<download_rig::version> tree{
+        {"/a", "one"},      {"/docs/deep/b", "two"}, {"/docs/large", large}, {"/docs", {}},
+        {"/docs/deep", {}}, {"/empty", ""},          {"/docs/same", "one"},
+    };
+    rig.announce(tree);
+    rig.start();
+    EXPECT_THAT(rig.next("downloaded"), testing::StartsWith("downloaded 7 "));
+    for (const auto& [path, content] : tree) {
+        EXPECT_TRUE(rig.on_disk(path) == content.value_or("/")) << path;
+        EXPECT_TRUE(rig.is_synced(path)) << path;
+    }
+    EXPECT_EQ(rig.downloads(), 3);
+}
+
+// What stands at a path, what the engine knew of it, and what becomes of it when the service's version comes.
+TEST(download_task_manager, makes_room_without_losing_anything_of_the_user) {
+    enum class known { nothing, synced, pending, unhashed };
+    enum class end { kept, conflict, replaced, accepted };
+    using content = std::optional<std::string>; // none is a folder
+    const struct {
+        const char* name;
+        content here;
+        known before;
+        content service;
+        end ending;
+    } cases[] = {
+        {"synced", "old", known::synced, "new", end::kept},
+        {"edited", "mine", known::pending, "new", end::conflict},
+        {"edited-unhashed", "mine", known::unhashed, "new", end::conflict},
+        {"unnoticed", "mine", known::nothing, "new", end::conflict},
+        {"same-edit", "new", known::pending, "new", end::accepted},
+        {"emptied-there", "old", known::synced, "", end::conflict},
+        {"empty-on-both", "", known::nothing, "", end::accepted},
+        {"empty-here", "", known::synced, "new", end::kept},
+        {"file-for-folder", "old", known::synced, {}, end::kept},
+        {"edit-for-folder", "mine", known::pending, {}, end::conflict},
+        {"folder-for-folder", {}, known::nothing, {}, end::accepted},
+        {"folder-for-file", {}, known::synced, "new", end::replaced},
+        {"folder-for-empty", {}, known::synced, "", end::replaced},
+    };
+    constexpr fs::perms private_file{0640};
+    download_rig rig;
+    rig.store({"new"});
+    std::vector<download_rig::version> versions;
+    for (const auto& c : cases) {
+        const std::string path = std::string("/") + c.name;
+        const fs::path file = rig.folder.disk / c.name;
+        if (c.here)
+            std::ofstream(file) << *c.here, permissions(file, private_file);
+        else
+            fs::create_directory(file);
+        const content hashed = c.before == known::unhashed || !c.here || c.here->empty() ? content() : c.here;
+        if (c.before == known::synced) rig.record_synced(path, hashed);
+        if (c.before == known::pending || c.before == known::unhashed) rig.record(path, hashed);
+        versions.push_back({path, c.service});
+    }
+    rig.download(versions);
+
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const std::string path = std::string("/") + c.name;
+        EXPECT_EQ(rig.on_disk(path), c.service.value_or("/"));
+        EXPECT_TRUE(rig.is_synced(path));
+        if (c.here && c.service) {
+            EXPECT_EQ(status(rig.folder.disk / c.name).permissions(), private_file);
+        }
+        std::vector<std::string> conflicts, kept;
+        for (const std::string& name : rig.folder.names())
+            if (name.starts_with(std::string(c.name) + '(')) conflicts.push_back(rig.on_disk('/' + name));
+        for (const fs::path& copy : rig.folder.kept())
+            if (copy.filename().string().ends_with(std::string("_") + c.name))
+                kept.push_back(content_on_disk(copy));
+        const std::vector<std::string> old{c.here.value_or("/")}, none;
+        EXPECT_EQ(conflicts, c.ending == end::conflict ? old : none);
+        EXPECT_EQ(kept, c.ending == end::kept ? old : none);
+    }
+    EXPECT_EQ(rig.downloads(), 0); // one of the edits has the content
+}
+
+TEST(download_task_manager, takes_contents_that_are_here_already) {
+    download_rig rig;
+    const auto write = [&](const std::string& name, std::string_view content) {
+        fs::create_directories((rig.folder.disk / name).parent_path());
+        std::ofstream(rig.folder.disk / name) << content;
+    };
+    write("a", "in another file");
+    write("b", "kept");
+    write("c", "edited");
+    write("d", "damaged");
+    for (const char* const name : {"a", "b", "c", "d"})
+        rig.record_synced(std::string("/") + name, content_on_disk(rig.folder.disk / name));
+    rig.run([&] {
+        for (const char* const path : {"/b", "/d"})
+            EXPECT_EQ(rig.folder.clearer.keep_copy(*rig.node(path)), clear_result::removed);
+    });
+    // Neither shows: an edit that keeps size and time, and a write to a kept copy.
+    const fs::file_time_type time = last_write_time(rig.folder.disk / "c");
+    write("c", "EDITED");
+    last_write_time(rig.folder.disk / "c", time);
+    for (const fs::path& copy : rig.folder.kept())
+        if (content_on_disk(copy) == "damaged") std::ofstream(copy) << "DAMAGED";
+    write(".norvek.cache/" + hex_encode(id_of("downloaded")), "downloaded");
+
+    rig.store({"edited", "damaged"});
+    const std::vector<download_rig::version> versions{
+        {"/1", "in another file"}, {"/2", "kept"}, {"/3", "edited"}, {"/4", "damaged"}, {"/5", "downloaded"}};
+    rig.download(versions);
+    for (const auto& [path, content] : versions) EXPECT_EQ(rig.on_disk(path), content) << path;
+    EXPECT_EQ(rig.downloads(), 2);
+    EXPECT_EQ(rig.on_disk("/a"), "in another file");
+    EXPECT_EQ(rig.folder.kept().size(), 2);
+}
+
+TEST(download_task_manager, downloads_a_content_once_for_many_files) {
+    download_rig rig;
+    rig.store({"same"});
+    std::vector<download_rig::version> versions;
+    for (int i = 0; i < 200; ++i)
+        versions.push_back({"/" + std::to_string(i % 7) + '/' + std::to_string(i), "same"});
+    rig.download(versions);
+    for (const auto& [path, content] : versions) EXPECT_TRUE(rig.is_synced(path)) << path;
+    EXPECT_EQ(rig.downloads(), 1);
+    EXPECT_EQ(rig.lines().size(), 0);
+}
+
+TEST(download_task_manager, never_installs_wrong_bytes) {
+    const nginx_server server;
+    server.files().write("sample", "wrong");
+    download_rig rig;
+    rig.store({"any"});
+    rig.use_server(server.url("sample?"));
+    rig.announce({{"/a", "right"}, {"/b", "right"}});
+    rig.start();
+    const std::string mismatch = hex_encode(id_of("right")) + "-33102";
+    rig.wait_until([&] { return download_counters[mismatch] >= 2; });
+    EXPECT_THAT(rig.folder.names(), IsEmpty());
+    server.files().write("sample", "right");
+    rig.next("downloaded 2");
+    EXPECT_EQ(rig.on_disk("/a") + rig.on_disk("/b"), "rightright");
+}
+
+TEST(download_task_manager, gives_way_to_edits_during_a_download) {
+    download_rig rig;
+    for (const char* const name : {"known", "equal", "gone"}) {
+        std::ofstream(rig.folder.disk / name) << "old";
+        rig.record_synced(std::string("/") + name, "old");
+    }
+    rig.store({"new"});
+    rig.announce({{"/known", "new"}, {"/equal", "new"}, {"/gone", "new"}, {"/unknown", "new"}});
+    rig.on_download = [&] {
+        std::ofstream(rig.folder.disk / "known") << "my edit";
+        std::ofstream(rig.folder.disk / "unknown") << "My!";
+        std::ofstream(rig.folder.disk / "equal") << "new";
+        fs::remove(rig.folder.disk / "gone");
+    };
+    rig.start();
+    // Those of the same size wait until the change detection has seen and hashed them.
+    std::vector<std::string> looks{rig.next("look"), rig.next("look")};
+    EXPECT_THAT(looks, testing::UnorderedElementsAre("look /equal", "look /unknown"));
+    rig.record("/unknown", "My!");
+    rig.record("/equal", "new");
+    rig.next("downloaded");
+    for (const char* const path : {"/known", "/equal", "/gone", "/unknown"}) {
+        EXPECT_EQ(rig.on_disk(path), "new") << path;
+        EXPECT_TRUE(rig.is_synced(path)) << path;
+    }
+    const std::vector<std::string> names = rig.folder.names();
+    ASSERT_EQ(names.size(), 6);
+    EXPECT_EQ(rig.on_disk('/' + names[3]), "my edit");
+    EXPECT_EQ(rig.on_disk('/' + names[5]), "My!");
+}
+
+TEST(download_task_manager, does_nothing_while_the_root_is_missing) {
+    download_rig rig;
+    rig.store({"one"});
+    const fs::path elsewhere = rig.folder.disk.string() + "-moved";
+    rename(rig.folder.disk, elsewhere);
+    rig.run([&] { rig.folder.is_present = false; });
+    rig.announce({{"/a", "one"}, {"/folder", {}}, {"/empty", ""}});
+    rig.start();
+    rig.pass(15'000);
+    EXPECT_FALSE(exists(rig.folder.disk));
+    EXPECT_THAT(names_on_disk(elsewhere), IsEmpty());
+    EXPECT_EQ(rig.downloads(), 0);
+    rename(elsewhere, rig.folder.disk);
+    rig.run([&] { rig.folder.is_present = true; });
+    rig.next("downloaded 3");
+    EXPECT_THAT(rig.folder.names(), ElementsAre("a", "empty", "folder"));
+}
+
+TEST(download_task_manager, waits_for_paths_that_cannot_be_installed) {
+    download_rig rig;
+    rig.store({"one", "two"});
+    const scratch_folder outside;
+    fs::create_directory_symlink(outside.native(), rig.folder.disk / "link");
+    fs::create_directory(rig.folder.disk / "locked");
+    permissions(rig.folder.disk / "locked", fs::perms(0555));
+    std::optional<enforced_permissions> as_user;
+    rig.run([&] { as_user.emplace(); });
+
+    rig.announce({{"/link/a", "one"}, {"/locked/a", "one"}, {"/b", "one"}, {"/c", "two"}});
+    rig.start();
+    const std::vector<std::string> problems{rig.next("problem"), rig.next("problem")};
+    EXPECT_THAT(problems, testing::UnorderedElementsAre("problem /link/a", "problem /locked/a"));
+    rig.wait_until([&] { return rig.manager().file_count() == 2; });
+    rig.pass(20'000);
+    EXPECT_THAT(rig.lines(), testing::Each(testing::Not(testing::StartsWith("problem")))); // told only once
+    EXPECT_TRUE(rig.is_synced("/b"));
+    EXPECT_TRUE(rig.is_synced("/c"));
+    EXPECT_EQ(rig.icon("/link/a"), file_state::failed);
+    EXPECT_EQ(rig.icon("/locked/a"), file_state::failed);
+    EXPECT_THAT(names_on_disk(outside.native()), IsEmpty());
+
+    fs::remove(rig.folder.disk / "link");
+    permissions(rig.folder.disk / "locked", fs::perms(0755));
+    rig.next("downloaded 4");
+    EXPECT_EQ(rig.icon("/link/a"), file_state::synced);
+    EXPECT_EQ(rig.icon("/locked/a"), file_state::synced);
+    EXPECT_EQ(rig.on_disk("/link/a"), "one");
+    rig.run([&] { as_user.reset(); });
+}
+
+TEST(download_task_manager, moves_a_folder_aside_with_what_is_the_users_own) {
+    download_rig rig;
+    fs::create_directory(rig.folder.disk / "a");
+    std::ofstream(rig.folder.disk / "a/mine") << "mine";
+    rig.record_synced("/a");
+    rig.record("/a/mine", "mine");
+    rig.store({"new"});
+    rig.announce({{"/a", "new"}});
+    rig.start();
+    EXPECT_EQ(rig.next("look"), "look /a"); // to find that "mine" is gone there
+    rig.next("downloaded");
+    EXPECT_EQ(rig.on_disk("/a"), "new");
+    const std::vector<std::string> names = rig.folder.names();
+    ASSERT_EQ(names.size(), 2);
+    EXPECT_EQ(rig.on_disk('/' + names[1] + "/mine"), "mine");
+}
+
+TEST(download_task_manager, installs_a_file_over_a_folder_once_the_removals_below_it_are_applied) {
+    download_rig rig;
+    fs::create_directory(rig.folder.disk / "a");
+    std::ofstream(rig.folder.disk / "a/old") << "old";
+    rig.record_synced("/a");
+    rig.record_synced("/a/old", "old");
+    rig.store({"new"});
+    rig.run([&] {
+        const server_entry removal{.path = u"/a/old", .is_removed = true};
+        rig.state().store_server_changes({&removal, 1}, 1);
+    });
+    rig.announce({{"/a", "new"}});
+    rig.start();
+    rig.wait_until([] { return download_counters.contains(hex_encode(id_of("new")) + "-33101"); });
+    rig.pass(15'000);
+    EXPECT_EQ(rig.on_disk("/a/old"), "old");
+    rig.run([&] {
+        EXPECT_EQ(rig.folder.clearer.keep_copy(*rig.node("/a/old")), clear_result::removed);
+        const path_key key = make_path_key(u"/a/old");
+        rig.state().store_server_removals({&key, 1});
+    });
+    rig.next("downloaded 1");
+    EXPECT_EQ(rig.on_disk("/a"), "new");
+    EXPECT_THAT(rig.folder.names(), ElementsAre("a"));
+}
+
+TEST(download_task_manager, goes_on_when_a_full_disk_has_room_again) {
+    const small_volume volume("tmpfs", 4'000'000);
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    download_rig rig({}, 20, volume.path(""), volume.native());
+    const std::string large(1'500'000, 'x');
+    rig.store({large});
+    std::ofstream(volume.native() / "big") << std::string(2'000'000, 'b');
+    const std::vector<download_rig::version> versions{{"/a", large}, {"/b", large}, {"/small", ""}};
+    rig.announce(versions);
+    rig.start();
+    rig.next("full"); // for the copy
+    rig.pass(20'000);
+    fs::remove(volume.native() / "big");
+    rig.next("cleared");
+    rig.next("downloaded 3");
+    for (const auto& [path, content] : versions) EXPECT_TRUE(rig.on_disk(path) == content) << path;
+
+    std::ofstream(volume.native() / "big") << std::string(900'000, 'b');
+    rig.store({std::string(800'000, 'y')});
+    rig.announce({{"/y", std::string(800'000, 'y')}});
+    rig.next("full"); // for the download
+    fs::remove(volume.native() / "big");
+    rig.next("downloaded 1");
+}
+
+TEST(download_task_manager, asks_why_a_download_stalls_and_tries_again) {
+    download_rig rig("--switch 'download delay 5000 x1'");
+    rig.store({"one"});
+    rig.announce({{"/a", "one"}});
+    rig.start();
+    rig.next("downloaded");
+    EXPECT_EQ(rig.on_disk("/a"), "one");
+    const std::string stalled = hex_encode(id_of("one")) + "-331_3";
+    rig.wait_until([&] {
+        return std::ranges::any_of(download_counters,
+                                   [&](const auto& entry) { return entry.first.starts_with(stalled); });
+    });
+}
+
+TEST(download_task_manager, pauses_and_drops_what_the_service_has_changed_again) {
+    download_rig rig;
+    rig.store({"one", "two"});
+    rig.announce({{"/a", "one"}, {"/b", "one"}, {"/c", "one"}});
+    rig.on_download = [&] { rig.manager().pause(); };
+    rig.start();
+    rig.wait_until([&] { return rig.downloads() == 1; });
+    rig.pass(10'000);
+    EXPECT_THAT(rig.folder.names(), IsEmpty());
+    EXPECT_EQ(rig.downloads(), 1);
+
+    rig.run([&] { rig.manager().cancel_path(rig.node("/a")->key); });
+    rig.announce({{"/b", "two"}});
+    rig.start();
+    rig.next("downloaded 2");
+    EXPECT_EQ(rig.on_disk("/a") + rig.on_disk("/b") + rig.on_disk("/c"), "-twoone");
+    // Nothing stays in the engine's folder.
+    while (names_on_disk(rig.folder.disk / ".norvek.cache").size() > 0) rig.pass(1000);
+}
+
+} // namespace
+} // namespace halvesta
