@@ -36,11 +36,10 @@ private:
     const plugin_support::module_object<IDownloadLib> host_{"Pindrel.dll", CLSID_DownloadLib};
 };
 
-// Returns the folder's path in the engine's form.
-std::string existing_folder(const std::string& native) {
-    std::error_code error;
-    const std::filesystem::path folder = std::filesystem::canonical(native, error);
-    if (error || !is_directory(folder, error)) throw std::runtime_error("there is no folder " + native);
+// Returns the folder's path in the engine's form. A missing folder is the engine's business: it waits for it.
+std::string sync_folder(const std::string& native) {
+    const std::filesystem::path folder = weakly_canonical(std::filesystem::absolute(native));
+    if (exists(folder) && !is_directory(folder)) throw std::runtime_error(native + " is no folder");
     const auto path = platform::from_native_path(folder.native());
     if (!path) throw std::runtime_error("the path " + native + " holds a backslash or is not UTF-8");
     return *path;
@@ -48,7 +47,7 @@ std::string existing_folder(const std::string& native) {
 
 void run(const options& wanted) {
     const platform::unique_handle quit_request = platform::create_quit_request();
-    const std::string folder = existing_folder(wanted.folder);
+    const std::string folder = sync_folder(wanted.folder);
     platform::set_clock_rate(wanted.clock_rate);
     const running_host host;
     const com_ptr<IHalvesta2> engine = host.engine();

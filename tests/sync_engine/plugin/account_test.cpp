@@ -77,7 +77,7 @@ TEST_F(account, stores_that_do_not_open_are_reported) {
     data_.write("accounts/damaged/filecache.db", std::string(4096, 'x'));
     start_host();
     ASSERT_EQ(open(u"anna"), S_OK);
-    engine_->SetSyncFolder(sync_folder);
+    engine_->SetSyncFolder(sync_folder_.c_str());
 
     EXPECT_EQ(open(u"file"), S_FALSE);
     EXPECT_EQ(stored_folder(), u"");
@@ -133,7 +133,7 @@ TEST_F(account, its_stores_never_meet_the_session_of_another) {
     engine_->Login(u"bert", u"secret");
     EXPECT_EQ(log_->next_result(), "result 0");
     ASSERT_EQ(open(u"anna"), S_OK);
-    engine_->SetSyncFolder(sync_folder);
+    engine_->SetSyncFolder(sync_folder_.c_str());
     engine_->Start();
     EXPECT_THAT(log_->next("status"), HasSubstr("Not logged in"));
 
@@ -171,7 +171,7 @@ TEST_F(account, a_sink_that_opens_another_one_ends_the_log_in) {
 TEST_F(account, the_journal_is_kept_only_for_its_own_sync_root) {
     start_host();
     ASSERT_EQ(open(u"anna"), S_OK);
-    engine_->SetSyncFolder(sync_folder);
+    engine_->SetSyncFolder(u"C:\\Sync");
     fill_journal();
 
     for (const char16_t* same : {u"C:\\Sync", u"c:\\Sync\\", u""}) engine_->SetSyncFolder(same);
@@ -195,12 +195,12 @@ TEST_F(account, the_journal_is_kept_only_for_its_own_sync_root) {
 TEST_F(account, the_sync_root_stays_if_the_journal_cannot_be_cleared) {
     start_host();
     ASSERT_EQ(open(u"anna"), S_OK);
-    engine_->SetSyncFolder(sync_folder);
+    engine_->SetSyncFolder(u"C:\\Sync");
     fill_journal();
     in_file_cache("CREATE TRIGGER stuck BEFORE DELETE ON file_journal BEGIN SELECT RAISE(FAIL, 'no'); END");
     engine_->SetSyncFolder(u"C:\\Other");
     settle();
-    EXPECT_EQ(stored_folder(), sync_folder);
+    EXPECT_EQ(stored_folder(), u"C:\\Sync");
 }
 
 TEST_F(account, a_new_one_keeps_the_proxy_in_force_and_a_known_one_brings_its_own) {

@@ -4,11 +4,13 @@
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
 
+#include <filesystem>
 #include <thread>
 
 using plugin_support::STRING_EX;
 
 engine_test::engine_test() {
+    std::filesystem::create_directory(data_.native() / "sync");
     for (const char* server : {"conn", "ping", "reg", "web"})
         set(("halvesta_" + std::string(server) + "_server").c_str(), "127.0.0.1");
     set("port", std::to_string(service_.port()));
@@ -53,7 +55,7 @@ void engine_test::log_in(const char16_t* name) {
 void engine_test::start_syncing() {
     sign_up();
     log_in();
-    engine_->SetSyncFolder(sync_folder);
+    engine_->SetSyncFolder(sync_folder_.c_str());
     engine_->Start();
     log_->next("space"); // the start
     log_->next("space"); // the end of the scan

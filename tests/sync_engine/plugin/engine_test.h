@@ -14,8 +14,6 @@
 // `start_host`.
 class engine_test : public testing::Test {
 protected:
-    static constexpr const char16_t* sync_folder = u"C:\\Sync";
-
     engine_test();
     ~engine_test() override { stop_host(); }
 
@@ -54,6 +52,7 @@ protected:
     storage_service service_{"--may-switch"};
     const scratch_folder data_;
     const std::u16string accounts_ = platform::to_utf16(data_.path("accounts"));
+    const std::u16string sync_folder_ = platform::to_utf16(data_.path("sync"));
     const environment environment_{{"XDG_CONFIG_HOME", "XDG_DATA_HOME", "LC_ALL", "LC_MESSAGES", "LANG"},
                                    {{"XDG_CONFIG_HOME", data_.native()}, {"XDG_DATA_HOME", data_.native()}}};
     const plugin_support::module_object<IDownloadLib> host_{"Pindrel.dll", CLSID_DownloadLib};

@@ -39,7 +39,7 @@ protected:
                 engine.Start(),
                 engine.SetUploadSpeedLimit(50),
                 engine.SetDownloadSpeedLimit(50),
-                engine.SetSyncFolder(sync_folder),
+                engine.SetSyncFolder(sync_folder_.c_str()),
                 engine.ReportStatistics(&holder, 1),
                 engine.Pause(),
                 engine.Resume()};

@@ -194,7 +194,7 @@ TEST_F(session, periods_that_no_timer_can_have_are_replaced_by_the_defaults) {
         start_host();
         if (period == std::string("0")) sign_up();
         log_in();
-        engine_->SetSyncFolder(sync_folder);
+        engine_->SetSyncFolder(sync_folder_.c_str());
         engine_->Start();
         log_->next("space");
         log_->next("space");
@@ -213,7 +213,7 @@ TEST_F(session, a_sink_may_start_the_engine_from_inside_an_event) {
     start_host();
     sign_up();
     ASSERT_EQ(open(u"anna"), S_OK);
-    engine_->SetSyncFolder(sync_folder);
+    engine_->SetSyncFolder(sync_folder_.c_str());
     log_in();
     log_->next("space");
     EXPECT_THAT(log_->all("result"), ElementsAre("result 4", "result 0")); // its pings had the new session

@@ -59,6 +59,7 @@ void account_session::on_getstring_ok(const getstring_answer& response) {
 void account_session::on_login_ok(const login_answer& response) {
     round_.login_duration = platform::tick() - step_start_;
     session_id_ = response.session_id;
+    file_server_url_ = response.download_url;
     logged_in_ = true;
     owner_.on_logged_in(response, round_);
 }
@@ -83,6 +84,7 @@ void account_session::forget() {
     credentials_.reset();
     user_id_ = 0;
     session_id_.clear();
+    file_server_url_.clear();
     logged_in_ = false;
     set_user_id(0);
     set_session_key({});

@@ -51,6 +51,7 @@ public:
     const std::optional<login_request>& credentials() const { return credentials_; } // of the last log-in
     std::uint64_t user_id() const { return user_id_; }
     const std::string& session_id() const { return session_id_; } // raw bytes; empty before the first log-in
+    const std::string& file_server_url() const { return file_server_url_; }
 
 private:
     bool logging_in() const { return getstring_handler_.is_busy() || login_handler_.is_busy(); }
@@ -69,6 +70,7 @@ private:
     std::optional<login_request> credentials_;
     std::uint64_t user_id_ = 0;
     std::string session_id_;
+    std::string file_server_url_;
     bool logged_in_ = false;
 
     login_round round_;            // of the log-in under way

@@ -9,18 +9,16 @@ namespace {
 
 enum timer : std::uint32_t {
     timer_ping = 401,
-    timer_commit = 402,
     timer_status = 403,
-    timer_remote_queue = 407,
+    timer_transfers = 406,
     timer_statistics = 408,
     timer_network = 410,
 };
 
 // In milliseconds.
 constexpr std::uint32_t default_ping_period = 180'000;
-constexpr std::uint32_t commit_period = 2000;
 constexpr std::uint32_t status_period = 3000;
-constexpr std::uint32_t remote_queue_period = 1000;
+constexpr std::uint32_t transfers_period = 1000;
 constexpr std::uint32_t default_statistics_period = 900'000;
 constexpr std::uint32_t network_period = 3000;
 
@@ -39,7 +37,10 @@ sync_dispatcher::sync_dispatcher(engine_stores& stores, engine_events& events, c
       account_(stores.database, stores.account_settings), session_(stores.proxy, events, status_, *this),
       registration_({stores.proxy, limits_.upload_limiter()}, events),
       updates_(stores.proxy, account_, session_, status_, *this), link_([this] { updates_.send_ping(); }),
-      statistics_(session_, link_) {
+      statistics_(session_, link_),
+      icons_(stores.database,
+             [this](const std::vector<std::u16string>& paths) { notify_paths_changed(paths); }),
+      http_{stores.proxy, limits_.upload_limiter()}, locale_(locale) {
     stores_.proxy.load_saved();
     restart_timer(timer_network, network_period, true);
     stores_.database.set_listener(this);
@@ -61,12 +62,16 @@ bool sync_dispatcher::open_account_data(const file_path& folder) {
     if (!opened) return false;
     limits_.restore();
     stores_.proxy.on_account_opened();
-    if (missed_news) updates_.send_ping();
+    if (missed_news) {
+        sync_->on_account_opened();
+        updates_.send_ping();
+    }
     return true;
 }
 
 bool sync_dispatcher::reset_sync_data() {
     const bool forgotten = account_.reset();
+    if (forgotten && sync_) sync_->start_over();
     limits_.restore();
     stores_.proxy.restore_from_account();
     return forgotten;
@@ -86,19 +91,22 @@ void sync_dispatcher::end_session() {
 
 void sync_dispatcher::start() {
     if (account_.started() || !account_.start()) return;
-    restart_timer(timer_ping, period_setting("ping_timer_setting_timeout", default_ping_period), true);
+    const std::uint32_t ping_period = period_setting("ping_timer_setting_timeout", default_ping_period);
+    restart_timer(timer_ping, ping_period, true);
     restart_timer(timer_statistics, period_setting("stat_timer_setting_timeout", default_statistics_period),
                   true);
+    restart_timer(timer_transfers, transfers_period, true);
+    const folder_sync::context context{stores_, http_, session_, notices_, icons_, locale_, ping_period};
+    folder_sync::listener& owner = *this;
+    sync_.emplace(account_.sync_root(), context, owner);
+    if (session_.logged_in()) sync_->set_session();
+    if (paused_) sync_->pause();
     updates_.send_ping();
     update_status();
-    start_timers(); // there is no scan to wait for
 }
 
-// Begins the work that needs the first scan of the sync root.
-void sync_dispatcher::start_timers() {
-    scan_done_ = true;
+void sync_dispatcher::on_scan_done() {
     restart_timer(timer_status, status_period, true);
-    update_work_timers();
     updates_.allow_updates();
     updates_.send_ping();
     update_status();
@@ -106,22 +114,21 @@ void sync_dispatcher::start_timers() {
 
 void sync_dispatcher::pause() {
     paused_ = true;
-    update_work_timers();
+    if (sync_) sync_->pause();
 }
 
 void sync_dispatcher::resume() {
     paused_ = false;
-    update_work_timers();
+    if (sync_) sync_->resume();
 }
 
-void sync_dispatcher::update_work_timers() {
-    if (scan_done_ && !paused_) {
-        restart_timer(timer_commit, commit_period, true);
-        restart_timer(timer_remote_queue, remote_queue_period, true);
-    } else {
-        kill_timer(timer_commit);
-        kill_timer(timer_remote_queue);
-    }
+void sync_dispatcher::on_commit_ended(bool wants_ping) {
+    updates_.on_commit_ended();
+    if (wants_ping) updates_.send_ping();
+}
+
+void sync_dispatcher::on_disk_full() {
+    if (!std::exchange(is_full_disk_told_, true)) notices_.notify_disk_full(u"/");
 }
 
 void sync_dispatcher::on_timeout(std::uint32_t timer_id) {
@@ -130,23 +137,28 @@ void sync_dispatcher::on_timeout(std::uint32_t timer_id) {
     case timer_status: return update_status();
     case timer_statistics: return statistics_.report_periodically();
     case timer_network: online_ = !no_network_listed(); return;
-    case timer_commit:
-    case timer_remote_queue: return; // no changes are queued on either side
+    case timer_transfers: return refresh_transfer_list();
     }
 }
 
-bool sync_dispatcher::is_idle() const {
-    return scan_done_ && !updates_.update_in_flight();
+void sync_dispatcher::refresh_transfer_list() {
+    stores_.preferences.set_transfer_list(online_ && !paused_ ? sync_->transfers() : transfer_list());
+}
+
+void sync_dispatcher::notify_paths_changed(const std::vector<std::u16string>& paths) {
+    const sync_folder folder(account_.sync_root());
+    for (const std::u16string& path : paths) events_.FirePathChanged(folder.make_local_path(path).text());
 }
 
 void sync_dispatcher::update_status() {
-    status_.update_status({.online = online_,
+    sync_progress progress{.online = online_,
                            .logged_in = session_.logged_in(),
                            .started = account_.started() && account_.is_open(),
                            .paused = paused_,
-                           .scan_done = scan_done_,
-                           .idle = is_idle(),
-                           .updating = updates_.update_in_flight()});
+                           .updating = updates_.update_in_flight()};
+    if (sync_) sync_->describe(progress);
+    progress.idle = progress.idle && !progress.updating;
+    status_.update_status(progress);
 }
 
 // The session is whole before the first event, in which a sink may call the engine. The stores log their own
@@ -155,7 +167,7 @@ void sync_dispatcher::on_logged_in(const login_answer& answer, login_round round
     const bool ping = round.wants_ping && account_.started();
     stores_.database.set_ua(session_.credentials()->user_name);
     stores_.database.set_upsec(session_.credentials()->digest);
-    stores_.database.index_of_url(answer.download_url);
+    if (sync_) sync_->set_session();
     statistics_.report_login(round);
     link_.on_login(session_.session_id(), session_.user_id());
 
@@ -168,6 +180,7 @@ void sync_dispatcher::on_logged_in(const login_answer& answer, login_round round
 
 void sync_dispatcher::set_space(std::uint64_t total, std::uint64_t used) {
     stores_.database.set_space(static_cast<std::int64_t>(used), static_cast<std::int64_t>(total));
+    if (sync_) sync_->set_free_space(total > used ? total - used : 0);
     events_.FireSpaceInfo(used, total);
 }
 

@@ -6,6 +6,8 @@
 #include "sync_engine/session/dispatcher/speed_limits.h"
 #include "sync_engine/session/dispatcher/update_cycle.h"
 #include "sync_engine/session/dispatcher/user_notices.h"
+#include "sync_engine/session/sync/folder_sync.h"
+#include "sync_engine/state/icons/file_icon.h"
 
 namespace halvesta {
 
@@ -15,6 +17,7 @@ namespace halvesta {
 // Destroying it logs out of the keep-alive link and drops every request. Frame thread only.
 class sync_dispatcher final : private account_session::listener,
                               private update_cycle::listener,
+                              private folder_sync::listener,
                               private database_listener,
                               private plugin_support::timeout_handler {
 public:
@@ -33,12 +36,12 @@ public:
 
     // Starts syncing, unless it has started or there is no sync root.
     void start();
-    // A pause holds back commits and the service's changes; pings and updates go on.
+    // A pause holds back transfers, commits and the service's changes; pings and updates go on.
     void pause();
     void resume();
 
     // Tells the program how the engine stands.
-    void update_status();
+    void update_status() override;
 
     status_reporter& status() { return status_; }
     user_notices& notices() { return notices_; }
@@ -50,16 +53,21 @@ public:
 
 private:
     void end_session();
-    void start_timers();
-    void update_work_timers();
-    bool is_idle() const;
+    void refresh_transfer_list();
+    void notify_paths_changed(const std::vector<std::u16string>& paths);
 
     void on_login_sent() override { update_status(); }
     void on_logged_in(const login_answer& answer, login_round round) override;
     void on_session_in_doubt() override { updates_.send_ping(); }
     void on_request_sent() override { update_status(); }
+    bool is_committing() const override { return sync_ && sync_->is_committing(); }
+    bool apply_update(const update_answer& update) override { return sync_ && sync_->apply_update(update); }
+    bool is_between_commands() const override { return !updates_.is_busy(); }
+    void on_commit_ended(bool wants_ping) override;
+    void on_scan_done() override;
     void set_space(std::uint64_t total, std::uint64_t used) override;
     void on_database_error() override { events_.FireDatabaseError(); }
+    void on_disk_full() override;
     void count_stat_code(std::int32_t code) override { halvesta::count_stat_code(code); }
     void on_timeout(std::uint32_t timer_id) override;
 
@@ -67,8 +75,8 @@ private:
     engine_events& events_;
 
     bool online_ = true;
-    bool scan_done_ = false;
     bool paused_ = false;
+    bool is_full_disk_told_ = false; // that of the account's stores
 
     status_reporter status_;
     user_notices notices_;
@@ -79,6 +87,10 @@ private:
     update_cycle updates_;
     persist_pipe link_;
     session_statistics statistics_;
+    FileIcon icons_;
+    const http_context http_;
+    const locale_module& locale_;
+    std::optional<folder_sync> sync_; // exists once syncing has started
 };
 
 } // namespace halvesta

@@ -24,10 +24,11 @@ void update_cycle::reset() {
     update_handler_.reset();
     kill_timers();
     owed_ping_.reset();
+    update_deferred_ = false;
 }
 
 bool update_cycle::can_send() const {
-    return account_.is_open() && !ping_handler_.is_busy() && !update_handler_.is_busy();
+    return account_.is_open() && !session_.session_id().empty() && !is_busy();
 }
 
 void update_cycle::want_ping(ping_reason reason) {
@@ -81,13 +82,21 @@ void update_cycle::repeat_with_new_session(const sent_ping& ping) {
 
 void update_cycle::request_update() {
     if (!updates_allowed_ || !can_send()) return;
+    if (owner_.is_committing()) {
+        update_deferred_ = true;
+        return;
+    }
     update_handler_.send(session_.session_id(), account_.root_version());
     owner_.on_request_sent();
 }
 
-// The changes are not applied, so the root version stays as it is.
+void update_cycle::on_commit_ended() {
+    if (std::exchange(update_deferred_, false)) send_ping();
+}
+
 void update_cycle::on_update_ok(const update_answer& response) {
     owner_.set_space(response.total_space, response.used_space);
+    if (!owner_.apply_update(response)) restart_timer(timer_update_retry, update_retry_delay, false);
     send_owed_ping();
 }
 

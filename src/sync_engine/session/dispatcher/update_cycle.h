@@ -10,8 +10,8 @@ namespace halvesta {
 // if that is newer than ours. Only one of the two is under way at a time. Frame thread only.
 //
 // No news is lost. The answer under way may have been made before a change, so a ping that is wanted
-// meanwhile is owed, and goes out as soon as no command is under way. Nothing goes out while the account's
-// stores are closed, because our root version is then unknown.
+// meanwhile is owed, and goes out as soon as no command is under way. Nothing goes out before the first
+// log-in, nor while the account's stores are closed, because our root version is then unknown.
 class update_cycle final : private ping_listener,
                            private update_listener,
                            private plugin_support::timeout_handler {
@@ -19,6 +19,9 @@ public:
     class listener {
     public:
         virtual void on_request_sent() = 0;
+        virtual bool is_committing() const = 0;
+        // Records the changes with their root version. Returns false if they must be asked for again.
+        virtual bool apply_update(const update_answer& update) = 0;
         virtual void set_space(std::uint64_t total, std::uint64_t used) = 0;
 
     protected:
@@ -37,6 +40,10 @@ public:
     // Lets pings lead to updates, which needs the first scan's picture of the folder.
     void allow_updates() { updates_allowed_ = true; }
     bool update_in_flight() const { return update_handler_.is_busy(); }
+    bool is_busy() const { return ping_handler_.is_busy() || update_handler_.is_busy(); }
+
+    // An update waits for a commit under way, which may be all the news there is: so a ping decides then.
+    void on_commit_ended();
 
     // Drops the command under way, and what is owed.
     void reset();
@@ -67,6 +74,7 @@ private:
     listener& owner_;
 
     bool updates_allowed_ = false;
+    bool update_deferred_ = false; // until the commit under way has ended
     std::optional<ping_reason> owed_ping_;
     sent_ping last_ping_;
 

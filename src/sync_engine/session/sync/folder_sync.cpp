@@ -1,0 +1,152 @@
+#include "sync_engine/session/sync/folder_sync.h"
+
+#include "sync_engine/base/numbers.h"
+
+namespace halvesta {
+namespace {
+
+constexpr std::size_t max_listed_transfers = 50;
+
+} // namespace
+
+folder_sync::folder_sync(const file_path& root, const context& engine, listener& owner)
+    : engine_(engine), owner_(owner), folder_(root),
+      problems_(folder_, engine.locale,
+                [this](std::u16string_view text) { engine_.notices.notify_text(text); }),
+      state_(engine.stores.database, engine.icons), uploads_(engine.http, state_, folder_, *this),
+      commits_(engine.stores.proxy, state_, uploads_, engine.session, engine.notices, problems_, *this),
+      outgoing_(folder_, state_, uploads_, commits_, *this),
+      root_(folder_, [this] { return is_root_present(); }), cache_(root_),
+      clearer_(root_, cache_, engine.locale),
+      remote_(engine.stores.database, root_, clearer_, state_, engine.notices, problems_, *this),
+      downloads_({engine.http, engine.stores.database, state_, root_, cache_, clearer_, engine.icons}, *this),
+      changes_(folder_, engine.stores.database, state_, problems_, *this, engine.ping_period) {}
+
+void folder_sync::set_session() {
+    const account_session& session = engine_.session;
+    state_.set_url_index(engine_.stores.database.index_of_url(session.file_server_url()));
+    uploads_.set_session(session.user_id(), hex_encode(session.session_id()), session.file_server_url());
+    downloads_.set_session(session.user_id(), session.session_id());
+}
+
+void folder_sync::pause() {
+    paused_ = true;
+    uploads_.pause();
+    commits_.pause();
+    remote_.pause();
+    downloads_.pause();
+}
+
+void folder_sync::resume() {
+    paused_ = false;
+    uploads_.resume();
+    start_parts();
+}
+
+// Begins what needs the first scan's picture of the folder, or goes on with it.
+void folder_sync::start_parts() {
+    if (!scan_done_ || paused_) return;
+    commits_.start();
+    remote_.start();
+    downloads_.start();
+}
+
+void folder_sync::start_over() {
+    outgoing_.clear();
+    uploads_.clear();
+    commits_.clear();
+    remote_.clear();
+    downloads_.clear();
+    state_.clear();
+    start_parts();
+    changes_.rescan();
+}
+
+void folder_sync::on_scan_done() {
+    scan_done_ = true;
+    cache_.start();
+    std::vector<path_key> left_over; // changes of the service that the last run has not carried out
+    for (const path_key& key : state_.tree().collect_subtree(state_.tree().root()))
+        if (state_.tree().find(key)->server.state != server_state::none) left_over.push_back(key);
+    downloads_.add_path(left_over); // at once, since it deletes partial downloads that it does not need
+    remote_.add_pending_paths(left_over);
+    start_parts();
+    owner_.on_scan_done();
+}
+
+void folder_sync::submit_changes(std::vector<path_key> keys) {
+    outgoing_.submit_changes(keys);
+    for (const path_key& key : keys) downloads_.on_local_change(key);
+}
+
+void folder_sync::cancel_transfers(const std::vector<path_key>& keys) {
+    outgoing_.cancel_transfers(keys);
+    for (const path_key& key : keys) commits_.cancel(key);
+}
+
+void folder_sync::add_uploaded(std::vector<uploaded_file> files) {
+    for (uploaded_file& file : files) commits_.add_pending_change({file.key, std::move(file.action_id)});
+}
+
+void folder_sync::look_again(const std::vector<std::u16string>& paths) {
+    for (const std::u16string& path : paths) changes_.look_at(path);
+}
+
+std::u16string folder_sync::local_path_of(const path_key& key) const {
+    const file_node* const node = state_.tree().find(key);
+    return node ? folder_.make_local_path(node->path).text() : std::u16string();
+}
+
+void folder_sync::notify_downloaded(const path_key& last, std::uint64_t count) {
+    if (count == 1)
+        engine_.notices.notify_file_downloaded(local_path_of(last));
+    else
+        engine_.notices.notify_files_downloaded(local_path_of(last), count);
+}
+
+void folder_sync::notify_disk_full(const path_key& key) {
+    engine_.notices.notify_disk_full(local_path_of(key));
+}
+
+void folder_sync::on_space_short(const uploaded_file& file) {
+    state_.mark_node_error(file.key, file.action_id);
+    commits_.notify_space_short();
+}
+
+bool folder_sync::can_commit() const {
+    return engine_.session.logged_in() && is_root_present() && owner_.is_between_commands();
+}
+
+bool folder_sync::is_idle() const {
+    return scan_done_ && changes_.is_idle() && outgoing_.hashing_count() == 0 &&
+           outgoing_.retry_count() == 0 && uploads_.queue_size() == 0 && remote_.size() == 0 &&
+           downloads_.is_idle() && commits_.size() == 0;
+}
+
+void folder_sync::describe(sync_progress& progress) const {
+    progress.scan_done = scan_done_ || !is_root_present(); // the first scan waits for a missing root
+    progress.blocked =
+        !is_root_present() || commits_.space_full() || uploads_.quota_failed() || downloads_.is_blocked();
+    progress.idle = is_idle();
+    progress.hashing = outgoing_.hashing_count();
+    // A file that waits for its commit counts as an upload until then.
+    progress.preparing = changes_.pending_count() + remote_.size() + commits_.size() -
+                         std::min(commits_.size(), uploads_.count_done());
+    progress.downloads = downloads();
+    progress.uploads = {uploads_.queue_size(), uploads_.total_speed()};
+    progress.waiting = outgoing_.retry_count() + uploads_.count_held();
+}
+
+// Each direction gets half of the list, and what the other leaves.
+transfer_list folder_sync::transfers() const {
+    constexpr std::size_t half = max_listed_transfers / 2;
+    const std::size_t uploads = std::min(uploads_.queue_size(), max_listed_transfers);
+    const std::size_t downloads =
+        std::min(downloads_.file_count(), max_listed_transfers - std::min(uploads, half));
+    transfer_list list;
+    downloads_.append_transfers(list, downloads);
+    uploads_.append_transfers(list, max_listed_transfers - downloads);
+    return list;
+}
+
+} // namespace halvesta

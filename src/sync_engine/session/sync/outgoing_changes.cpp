@@ -1,0 +1,105 @@
+#include "sync_engine/session/sync/outgoing_changes.h"
+
+#include "sync_engine/state/stores/block_list.h"
+
+namespace halvesta {
+namespace {
+
+enum timer : std::uint32_t { timer_retry = 409 };
+constexpr std::uint32_t retry_period = 10'000; // in milliseconds
+
+hash_request request_for(const file_node& node) {
+    return {.key = node.key,
+            .tag = node.local.action_id,
+            .path = node.path,
+            .size = static_cast<std::uint64_t>(node.local.size),
+            .mtime = node.local.mtime};
+}
+
+hash_entry entry_of(const hash_result& result) {
+    hash_entry entry{.key = result.request.key,
+                     .action_id = result.request.tag,
+                     .gcid = result.content_id,
+                     .block_list = {}};
+    for (std::size_t i = 0; i < result.group_hashes.size(); ++i)
+        entry.block_list.push_back({.index = static_cast<std::int32_t>(i),
+                                    .hash = result.group_hashes[i],
+                                    .range = file_chunk_range(i, result.request.size)});
+    return entry;
+}
+
+} // namespace
+
+outgoing_changes::outgoing_changes(const sync_folder& folder, sync_state& state, upload_dispatcher& uploads,
+                                   commit_cycle& commits, listener& owner)
+    : state_(state), uploads_(uploads), commits_(commits), owner_(owner),
+      hashing_(folder, [this](std::vector<hash_result> results) { on_hash_results(results); }) {
+    restart_timer(timer_retry, retry_period, true);
+}
+
+void outgoing_changes::submit_changes(const std::vector<path_key>& keys) {
+    std::vector<hash_request> to_hash;
+    std::vector<path_key> to_upload;
+    for (const path_key& key : keys) {
+        const file_node* const node = state_.tree().find(key);
+        if (!node || !node->local.is_waiting()) continue;
+        if (!node->has_content())
+            commits_.add_pending_change({key, node->local.action_id});
+        else if (node->local.gcid.empty())
+            to_hash.push_back(request_for(*node));
+        else
+            to_upload.push_back(key);
+    }
+    if (!to_hash.empty()) hashing_.add_requests(std::move(to_hash));
+    if (!to_upload.empty()) uploads_.check_upload_in_sec(to_upload);
+}
+
+void outgoing_changes::cancel_transfers(const std::vector<path_key>& keys) {
+    hashing_.cancel(keys);
+    for (const path_key& key : keys) {
+        unreadable_.erase(key);
+        uploads_.remove_file(key);
+    }
+}
+
+void outgoing_changes::clear() {
+    unreadable_.clear();
+    hashing_.clear();
+}
+
+void outgoing_changes::on_hash_results(const std::vector<hash_result>& results) {
+    std::vector<hash_entry> hashed;
+    std::vector<path_key> to_upload;
+    for (const hash_result& result : results) {
+        const hash_request& request = result.request;
+        const file_node* const node = state_.tree().find(request.key);
+        if (!node || node->local.action_id != request.tag) continue; // the path has changed again
+        switch (result.code) {
+        case hash_code::hashed:
+            hashed.push_back(entry_of(result));
+            to_upload.push_back(request.key);
+            break;
+        case hash_code::changed: owner_.on_file_changed(request.key); break;
+        case hash_code::cancelled: break;
+        default: on_unreadable(request);
+        }
+    }
+    if (hashed.empty()) return;
+    state_.store_hash_results(hashed);
+    for (const path_key& key : to_upload) state_.clear_node_error(key);
+    uploads_.check_upload_in_sec(to_upload);
+    for (const path_key& key : to_upload) owner_.on_content_known(key);
+}
+
+void outgoing_changes::on_unreadable(const hash_request& request) {
+    if (state_.mark_node_error(request.key, request.tag)) unreadable_.insert_or_assign(request.key, request);
+}
+
+void outgoing_changes::on_timeout(std::uint32_t) {
+    std::vector<hash_request> again;
+    for (const auto& [key, request] : unreadable_) again.push_back(request);
+    unreadable_.clear();
+    if (!again.empty()) hashing_.add_requests(std::move(again));
+}
+
+} // namespace halvesta
