@@ -1,12 +1,15 @@
 """sync_driver as a process, on a computer of its own."""
 
+import contextlib
 import os
 import queue
 import shutil
+import signal
 import subprocess
 import sys
 import tempfile
 import threading
+import time
 from pathlib import Path
 
 sys.path.append(str(Path(__file__).resolve().parents[1] / "service"))
@@ -17,9 +20,12 @@ LONGEST_PERIOD = 86399990
 
 
 class Computer:
-    """A home folder and an installation of the driver, set up for a service. It pings only when it has a reason."""
+    """A home folder and an installation of the driver, set up for a service.
 
-    def __init__(self, service, built=os.environ.get("NORVEK_BIN", "build/dev/bin")):
+    With the longest ping period, in milliseconds, it pings only when it has a reason.
+    """
+
+    def __init__(self, service, built=os.environ.get("NORVEK_BIN", "build/dev/bin"), ping_period=LONGEST_PERIOD):
         self._root = Path(tempfile.mkdtemp(prefix="driver-test-"))
         self.home, self.programs = self._root / "home", self._root / "programs"
         self.folder = self.home / "Norvek"
@@ -30,7 +36,7 @@ class Computer:
         for library in *built.glob("*.dll"), built / "libplatform.so", built / "Locales":
             (self.programs / library.name).symlink_to(library)
         (self.programs / "i18n_config.ini").write_text(service.client_settings)
-        self.set("ping_timer_setting_timeout", LONGEST_PERIOD)
+        self.set("ping_timer_setting_timeout", ping_period)
 
     def set(self, key, value):
         """Adds a setting of the sync engine."""
@@ -42,12 +48,15 @@ class Computer:
 
 
 class RunningDriver:
-    """Its output is read as it comes; a line is the list of its fields."""
+    """Its output is read as it comes; a line is the list of its fields.
 
-    def __init__(self, computer, *arguments, lang="C"):
+    `through` is a command that runs the driver in its own place, such as `setpriv`.
+    """
+
+    def __init__(self, computer, *arguments, lang="C", through=()):
         environment = {name: value for name, value in os.environ.items() if not name.startswith(("XDG_", "LC_"))}
         self.process = subprocess.Popen(
-            [computer.programs / "sync_driver", *arguments], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+            [*through, computer.programs / "sync_driver", *arguments], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
             stderr=subprocess.PIPE, encoding="utf-8", env=environment | {"HOME": str(computer.home), "LANG": lang})
         self.lines = []  # all that were read so far
         self._unread = queue.SimpleQueue()
@@ -60,19 +69,22 @@ class RunningDriver:
         self._unread.put(None)
 
     def _next_line(self):
-        """Returns None at the end of the output."""
+        """Returns None at the end of the output, as often as it is called."""
         try:
             line = self._unread.get(timeout=TIMEOUT / 4)
         except queue.Empty:
             raise TimeoutError(f"the driver is silent after {self.lines[-20:]}") from None
-        if line is not None:
+        if line is None:
+            self._unread.put(None)
+        else:
             self.lines.append(line)
         return line
 
     def expect(self, *fields):
         """Reads up to the next line that begins with these fields, and returns it."""
         wanted = [str(field) for field in fields]
-        for _ in range(1000):
+        deadline = time.monotonic() + TIMEOUT
+        while time.monotonic() < deadline:
             line = self._next_line()
             if line is None:
                 raise EOFError(f"the driver has ended without {wanted}: {self.process.stderr.read()}")
@@ -80,12 +92,32 @@ class RunningDriver:
                 return line
         raise TimeoutError(f"no {wanted} in {self.lines[-20:]}")
 
+    def statuses(self):
+        """Yields icon and text of each status from now on.
+
+        One comes every 3 seconds of the engine's time, whatever the machine's load: tests count them, not seconds.
+        """
+        while not self._unread.empty() and self._next_line():
+            pass
+        while True:
+            _, _, icon, text = self.expect("status")
+            yield int(icon), text
+
     def printed(self, kind):
         """Returns the first field after the kind, as a number, of each such line that was read."""
         return [int(line[1]) for line in self.lines if line[0] == kind]
 
     def say(self, line):
         print(line, file=self.process.stdin, flush=True)
+
+    @contextlib.contextmanager
+    def frozen(self):
+        """Holds the process up for the length of a block, so that it sees the changes made there only afterwards."""
+        self.process.send_signal(signal.SIGSTOP)
+        try:
+            yield
+        finally:
+            self.process.send_signal(signal.SIGCONT)
 
     def end(self):
         """Waits for its end, and returns the exit status and the standard error."""

@@ -1,36 +1,14 @@
-"""The engine as a user meets it: sync_driver against the storage service."""
+"""Log-in, and news from the service."""
 
 import signal
 import time
-import unittest
 
-from running_driver import Computer, RunningDriver  # finds the service's client
+from running_driver import Computer  # finds the service's client
+from sync_test import CLEAN_END, PAUSED, SYNCED, DriverTest, main
 
-from client import Client, RunningService
+from client import Client
 
 ADD = 1
-SYNCED, PAUSED = 0, 3  # icons
-CLEAN_END = (0, "")
-
-
-class DriverTest(unittest.TestCase):
-    address = "127.0.0.1"
-
-    def setUp(self):
-        self.service = self.closed_later(RunningService(self.address))
-        self.computer = self.closed_later(Computer(self.service))
-
-    def closed_later(self, thing):
-        self.addCleanup(thing.close)
-        return thing
-
-    def start(self, *flags, account="anna", password="secret", folder=None, lang="C"):
-        return self.closed_later(
-            RunningDriver(self.computer, *flags, account, password, folder or self.computer.folder, lang=lang))
-
-    def quit(self, driver):
-        driver.say("quit")
-        self.assertEqual(driver.end(), CLEAN_END)
 
 
 class LogIn(DriverTest):
@@ -60,7 +38,7 @@ class LogIn(DriverTest):
         for changed, results, reason in (({"password": "guess"}, [4, 1], "password"),
                                          ({"account": "nobody"}, [4, 1], "unknown"),
                                          ({"account": "../anna"}, [], "cannot be opened"),
-                                         ({"folder": "/no/such/folder"}, [], "no folder")):
+                                         ({"folder": "/etc/hosts"}, [], "no folder")):
             with self.subTest(changed):
                 driver = self.start(**changed)
                 status, error = driver.end()
@@ -161,4 +139,4 @@ class News(DriverTest):
 
 
 if __name__ == "__main__":
-    unittest.main()
+    main()

@@ -1,0 +1,84 @@
+"""What two people do to the same files, by the table of meetings.py, and what one does alone."""
+
+import meetings
+from edits import STORIES, make_tree, write
+from meetings import MEETINGS
+from sync_test import main
+from team import TeamTest, plain_name
+
+
+class Table(TeamTest):
+    """Plays all meetings at once, in one folder."""
+
+    def begin(self):
+        for name, meeting in MEETINGS.items():
+            (self.one.folder / name).mkdir()
+            meetings.begin(meeting, self.one.folder / name)
+        self.team.rest()
+        self.team.expect_equal()
+
+    def change(self, member, changes):
+        for name, meeting in MEETINGS.items():
+            for change in getattr(meeting, changes):
+                change(member.folder / name)
+
+    def play(self, is_reverse):
+        """The changes of one side reach the service while the other side cannot see them."""
+        sides = [(self.one, "one"), (self.other, "other")]
+        if is_reverse:
+            sides.reverse()
+        (first, first_changes), (second, second_changes) = sides
+        self.begin()
+        with second.frozen():
+            self.change(second, second_changes)
+            self.change(first, first_changes)
+            self.team.rest([first])
+        self.team.rest()
+        found = {name: {} for name in MEETINGS}
+        for path, content in self.team.expect_equal().items():
+            found[path.split("/")[1]][plain_name(path)] = content
+        for name, meeting in MEETINGS.items():
+            with self.subTest(name, is_reverse=is_reverse):
+                self.assertEqual(found[name], meetings.ending_of(meeting, name, is_reverse))
+
+    def test_one_side_first(self):
+        self.play(False)
+
+    def test_the_other_side_first(self):
+        self.play(True)
+
+
+class Alone(TeamTest):
+    """What one side does alone."""
+
+    def test_leaves_no_conflict_copy(self):
+        """But a file that was emptied does."""
+        outside = self.one.outside
+        played = []
+        for name, story in STORIES.items():
+            for folder in self.one.folder, outside:
+                (folder / name).mkdir()
+            played.append(story(self.one.folder / name, outside / name))
+        while played:
+            played = [each for each in played if next(each, self) is not self]
+            self.team.rest()
+            tree = self.team.expect_equal()
+        copies = {plain_name(path) for path in tree if path != plain_name(path)}
+        self.assertEqual(copies, {"/edits/emptied(conflict)"})
+
+    def test_renaming_and_restoring_download_nothing(self):
+        make_tree(self.one.folder / "folder")
+        write(self.one.folder / "file")
+        self.team.rest()
+        self.service.switch("download late 0")  # which logs every download, and changes nothing
+        (self.one.folder / "folder").rename(self.one.folder / "renamed")
+        (self.one.folder / "file").rename(self.one.outside / "file")
+        self.team.rest()
+        (self.one.outside / "file").rename(self.one.folder / "file")
+        self.team.rest()
+        self.assertNotIn("download", self.service.log())
+        self.team.expect_equal()
+
+
+if __name__ == "__main__":
+    main()

@@ -1,0 +1,155 @@
+"""Disks that are full, folders that cannot be written, and roots that vanish: nothing is lost, and syncing goes on."""
+
+import contextlib
+import shutil
+import subprocess
+
+from edits import CHUNK, make_tree, write
+from mounts import enter_own_mounts, mount, mount_again, unmount
+from sync_test import WARNING, main
+from team import STATUS_PERIOD, TeamTest
+from test_left_out import AS_ORDINARY_USER
+from trees import CACHE_FOLDER, FOLDER, read_folder
+
+SPACE_SHORT, SPACE_FREE_AGAIN = 7, 8  # notices
+
+
+class VolumeTest(TeamTest):
+    """The other side's folder is a volume of its own."""
+
+    mount_options = ()
+
+    def prepare(self):
+        if not enter_own_mounts():
+            self.skipTest("mounts a volume, which needs root")
+        self.volume = self.other.computer.home / "volume"
+        self.volume.mkdir()
+        mount(self, "tmpfs", self.volume, *self.mount_options)
+        mount_again(self, self.volume, self.other.folder)
+
+
+class FullDisk(VolumeTest):
+    mount_options = "-o", "size=10M"
+
+    def test_a_full_volume(self):
+        filler = self.other.folder / "~$filler"  # its name is never synced
+        write(filler, CHUNK)
+        write(self.one.folder / "small")
+        write(self.one.folder / "large", 2 * CHUNK)
+        self.other.driver.expect("notice", SPACE_SHORT)
+        self.other.wait_for(lambda icon: icon == WARNING)
+        filler.unlink()
+        self.other.driver.expect("notice", SPACE_FREE_AGAIN)
+        self.team.rest()
+        self.team.expect_equal()
+
+
+class FullDatabases(TeamTest):
+    def prepare(self):
+        if not enter_own_mounts():
+            self.skipTest("mounts a volume, which needs root")
+        self.data = self.other.computer.home / ".config"
+        self.data.mkdir()
+        mount(self, "tmpfs", self.data, "-o", "size=2M")
+
+    def fill(self):
+        with contextlib.suppress(OSError), open(self.data / "filler", "wb", buffering=0) as filler:
+            while True:
+                filler.write(bytes(4096))
+
+    def test_changes_of_both_sides(self):
+        make_tree(self.one.folder / "tree")
+        self.team.rest()
+        self.fill()
+        for number in range(100):
+            write(self.one.folder / "one" / str(number))
+            write(self.other.folder / "other" / str(number))
+        (self.one.folder / "tree" / "a").unlink()
+        (self.other.folder / "tree" / "b").unlink()
+        self.other.driver.expect("notice", SPACE_SHORT)
+        for _ in range(60_000 // STATUS_PERIOD):
+            self.other.next_status()
+        (self.data / "filler").unlink()
+        self.team.rest()
+        tree = self.team.expect_equal()
+        self.assertEqual(sum(content is not FOLDER for content in tree.values()), 203)
+
+
+class VanishingRoot(VolumeTest):
+    def let_vanish(self, gone):
+        """Lets the folder be gone for the length of a block while a file arrives, which is large and comes slowly."""
+        make_tree(self.one.folder / "tree")
+        self.team.rest()
+        before = self.team.expect_equal().keys()
+        self.service.switch("download late 500 x1")
+        write(self.one.folder / "file", 2 * CHUNK)
+        self.service.wait_for_log("download: the answer is late")
+        with gone():
+            self.other.wait_for(lambda icon: icon == WARNING)
+            for _ in range(10):
+                self.other.next_status()
+            self.assertFalse((self.other.folder / CACHE_FOLDER).exists())
+        self.team.rest()
+        self.assertEqual(self.team.expect_equal().keys(), before | {"/file"})
+
+    @contextlib.contextmanager
+    def unmounted(self):
+        unmount(self.other.folder)
+        yield
+        mount_again(self, self.volume, self.other.folder)
+
+    def test_unmounted_during_a_download(self):
+        self.let_vanish(self.unmounted)
+
+
+class MovedRoot(TeamTest):
+    let_vanish = VanishingRoot.let_vanish
+
+    @contextlib.contextmanager
+    def moved_away(self):
+        away = self.other.folder.with_name("away")
+        self.other.folder.rename(away)
+        yield
+        away.rename(self.other.folder)
+
+    def test_moved_away_during_a_download(self):
+        self.let_vanish(self.moved_away)
+
+    def test_replaced_by_its_copy_between_runs(self):
+        """Nobody knows how old the copy is, so nothing that it lacks is removed."""
+        make_tree(self.one.folder / "tree")
+        self.team.rest()
+        self.other.quit()
+        folder, copy = self.other.folder, self.other.folder.with_name("copy")
+        subprocess.run(["cp", "-a", folder, copy], check=True)
+        shutil.rmtree(folder)
+        copy.rename(folder)
+        (folder / "tree" / "a").unlink()
+        write(folder / "new")
+        expected = self.team.account.tree().keys() | {"/new"}
+        self.other.start()
+        self.team.rest()
+        self.assertEqual(self.team.expect_equal().keys(), expected)
+
+
+class Unwritable(TeamTest):
+    options = {"through": AS_ORDINARY_USER}
+
+    def test_an_unwritable_folder(self):
+        make_tree(self.one.folder / "tree")
+        self.team.rest()
+        folder = self.other.folder / "tree"
+        folder.chmod(0o500)
+        write(self.one.folder / "tree" / "new")
+        (self.one.folder / "tree" / "a").unlink()
+        write(self.one.folder / "beside")
+        self.other.wait_for_text("new")
+        self.other.wait_for(lambda _: (self.other.folder / "beside").exists())
+        self.assertIn("/tree/a", read_folder(self.other.folder))
+        folder.chmod(0o700)
+        self.team.rest()
+        self.team.expect_equal()
+
+
+if __name__ == "__main__":
+    main()
