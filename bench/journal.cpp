@@ -3,7 +3,7 @@
 //
 //     bench_journal --benchmark_repetitions=9 --benchmark_enable_random_interleaving
 //
-// "hashed:1" also stores each file's hashes, as a first sync does. Compare the CPU times.
+// "hashed:1" writes each row again with the file's hashes, as a first sync does. Compare the CPU times.
 #include "platform/files/path.h"
 #include "plugin_support/base/assertion.h"
 #include "sync_engine/base/numbers.h"
@@ -21,12 +21,13 @@ constexpr std::size_t row_count = 100'000;
 constexpr std::size_t batch_size = 500;
 
 struct sample {
-    struct hex_texts {
-        std::string key, action_id, gcid;
+    // What a row holds, as text.
+    struct row_texts {
+        std::string path, key, details, action_id, gcid;
     };
-    std::vector<local_row> rows;
-    std::vector<hash_row> hashes;
-    std::vector<hex_texts> hex;
+    std::vector<file_node> nodes;
+    std::vector<file_node> hashed; // the same with their hashes
+    std::vector<row_texts> texts;
 
     sample() {
         std::mt19937 random;
@@ -38,12 +39,24 @@ struct sample {
         for (std::size_t i = 0; i < row_count; ++i) {
             const std::string path =
                 "/Pictures/album " + std::to_string(i / 200) + "/IMG_" + std::to_string(i) + ".jpg";
-            const std::string key = bytes(16), action_id = bytes(16), gcid = bytes(20);
             const std::int64_t time = 13'400'000'000'000'000 + random();
-            rows.push_back({path, key, action_id, "{\n\t\"is_dir\" : \"0\",\n\t\"old_gcid\" : \"\"\n}",
-                            3'000'000, dir_flag::file, time, time, 0});
-            hashes.push_back({key, gcid, {{.index = 0, .hash = gcid}}});
-            hex.push_back({hex_encode(key), hex_encode(action_id), hex_encode(gcid)});
+            nodes.push_back({.path = platform::to_utf16(path),
+                             .local = {.state = local_state::pending,
+                                       .dir = dir_flag::file,
+                                       .url_index = 0,
+                                       .size = 3'000'000,
+                                       .mtime = time,
+                                       .ctime = time,
+                                       .action_id = bytes(16),
+                                       .details = pending_details()}});
+            file_node& node = nodes.back();
+            node.key = make_path_key(node.path);
+            const std::string gcid = bytes(20);
+            texts.push_back({path, hex_encode(node.key.bytes()), make_pending_details(*node.local.details),
+                             hex_encode(node.local.action_id), hex_encode(gcid)});
+            hashed.push_back(node);
+            hashed.back().local.gcid = gcid;
+            hashed.back().local.block_list = {{.index = 0, .hash = gcid}};
         }
     }
 };
@@ -62,18 +75,22 @@ struct scratch_store {
     ~scratch_store() { store.remove_files(); }
 };
 
+void write_batch(FileCacheSqlite& store, const std::vector<file_node>& nodes, std::size_t first) {
+    std::vector<const file_node*> batch;
+    for (std::size_t i = first; i < first + batch_size; ++i) batch.push_back(&nodes[i]);
+    vorhelm_assert(store.write_nodes(batch, store_error_code::put_local_entries));
+}
+
 void through_the_store(benchmark::State& state) {
     for (auto _ : state) {
         scratch_store empty;
-        FileCacheSqlite& store = empty.store;
-        std::int32_t position;
         for (std::size_t first = 0; first < row_count; first += batch_size) {
-            vorhelm_assert(store.put_local_entries({&files.rows[first], batch_size}, position));
-            if (state.range(0))
-                vorhelm_assert(store.set_local_hashes({&files.hashes[first], batch_size}, position));
+            write_batch(empty.store, files.nodes, first);
+            if (state.range(0)) write_batch(empty.store, files.hashed, first);
         }
         std::vector<file_node> nodes;
-        vorhelm_assert(store.read_journal(nodes, 0, -1) && nodes.size() == row_count);
+        std::int64_t last_id = 0;
+        vorhelm_assert(empty.store.read_journal(nodes, last_id, -1) && nodes.size() == row_count);
     }
 }
 
@@ -83,15 +100,15 @@ public:
         sqlite3_open(native_path.c_str(), &db_);
         exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA cache_size = 8000; PRAGMA synchronous = OFF;"
              "PRAGMA temp_store = MEMORY");
-        find_ = prepare("SELECT id, pending_details FROM file_journal WHERE path_hash=?");
-        insert_ = prepare(
-            "INSERT INTO file_journal (server_path, path_hash, pending_details, action_id, local_url, "
-            "local_size, local_mtime, local_ctime, local_dir) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)");
-        update_ = prepare("UPDATE file_journal SET local_fj_hash=?, local_blocklist=? WHERE path_hash=?");
+        put_ =
+            prepare("INSERT INTO file_journal (server_path, path_hash, pending_details, action_id, "
+                    "local_fj_hash, local_blocklist, local_url, local_size, local_mtime, local_ctime, "
+                    "local_dir) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (path_hash) DO UPDATE "
+                    "SET local_fj_hash=excluded.local_fj_hash, local_blocklist=excluded.local_blocklist");
         read_ = prepare("SELECT * FROM file_journal LIMIT 0,-1");
     }
     ~bare_journal() {
-        for (sqlite3_stmt* statement : {find_, insert_, update_, read_}) sqlite3_finalize(statement);
+        for (sqlite3_stmt* statement : {put_, read_}) sqlite3_finalize(statement);
         sqlite3_close(db_);
     }
 
@@ -100,13 +117,8 @@ public:
         for (std::size_t i = first; i < first + batch_size; ++i) (this->*write)(i);
         exec("COMMIT");
     }
-    void put(std::size_t i) {
-        const local_row& row = files.rows[i];
-        run(find_, {files.hex[i].key});
-        run(insert_, {row.server_path, files.hex[i].key, row.pending_details, files.hex[i].action_id},
-            {row.url_index, row.size, row.mtime, row.ctime, 0});
-    }
-    void set_hash(std::size_t i) { run(update_, {files.hex[i].gcid, files.hex[i].gcid, files.hex[i].key}); }
+    void put(std::size_t i) { put(i, {}); }
+    void put_hashed(std::size_t i) { put(i, files.texts[i].gcid); }
 
     // Fetches the columns that a node is made of. Returns the number of rows.
     std::size_t read() {
@@ -120,6 +132,12 @@ public:
     }
 
 private:
+    void put(std::size_t i, std::string_view hash) {
+        const auto& [path, key, details, action_id, gcid] = files.texts[i];
+        const local_record& local = files.nodes[i].local;
+        run(put_, {path, key, details, action_id, hash, hash},
+            {local.url_index, local.size, local.mtime, local.ctime, 0});
+    }
     void exec(const char* sql) {
         vorhelm_assert(sqlite3_exec(db_, sql, nullptr, nullptr, nullptr) == SQLITE_OK);
     }
@@ -139,7 +157,7 @@ private:
     }
 
     sqlite3* db_;
-    sqlite3_stmt *find_, *insert_, *update_, *read_;
+    sqlite3_stmt *put_, *read_;
 };
 
 void on_bare_sqlite(benchmark::State& state) {
@@ -149,7 +167,7 @@ void on_bare_sqlite(benchmark::State& state) {
         bare_journal journal(*platform::native_path(empty.path));
         for (std::size_t first = 0; first < row_count; first += batch_size) {
             journal.write_batch(first, &bare_journal::put);
-            if (state.range(0)) journal.write_batch(first, &bare_journal::set_hash);
+            if (state.range(0)) journal.write_batch(first, &bare_journal::put_hashed);
         }
         vorhelm_assert(journal.read() == row_count);
     }
