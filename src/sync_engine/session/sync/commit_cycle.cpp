@@ -125,7 +125,7 @@ void commit_cycle::apply_result(const sent_change& sent, std::uint16_t result, o
     accept(sent, all.accepted);
 }
 
-// The upload stays in the queue until then.
+// Notes a change that the service has carried out. Its upload stays in the queue until then.
 void commit_cycle::accept(const sent_change& sent, std::vector<accepted_change>& accepted) {
     const auto& [key, action_id] = sent.change;
     const file_node* const node = state_.tree().find(key);

@@ -87,8 +87,8 @@ private:
 
     pending_commits waiting_;
     std::vector<sent_change> in_flight_;
-    std::unordered_multimap<path_key, sent_change, path_key::hash>
-        unanswered_;                         // nobody knows what became of them
+    // Changes whose commit had no answer. The service may have carried them out.
+    std::unordered_multimap<path_key, sent_change, path_key::hash> unanswered_;
     std::set<std::string> refused_removals_; // action ids of removals that did not match what the service has
     std::optional<std::uint64_t> last_failure_; // the tick after which commits wait for a while
     bool space_full_ = false;

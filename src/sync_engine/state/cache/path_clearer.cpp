@@ -14,7 +14,7 @@ namespace halvesta {
 namespace {
 
 bool is_plain_file(const platform::file_info& info) {
-    return !info.is_directory() && !info.is_link() && !info.is_special && !info.is_mount_point;
+    return !info.is_directory() && !is_left_out(info);
 }
 
 // Examines a file in the cache folder, which disk_view leaves out.
