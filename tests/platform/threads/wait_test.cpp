@@ -219,6 +219,25 @@ TEST(thread, stays_signalled_after_its_end) {
     EXPECT_EQ(alive.use_count(), 1); // the thread's function is destroyed, too
 }
 
+// What a library keeps for each thread is freed after the thread's function: OpenSSL's records, for one. A
+// waiter that ends the process or unloads the library must not meet that.
+TEST(thread, has_freed_its_own_data_when_a_wait_ends) {
+    static std::atomic<bool> is_freed;
+    struct slowly_freed {
+        ~slowly_freed() {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            is_freed = true;
+        }
+        bool used = false;
+    };
+    const unique_handle thread = platform::start_thread([] {
+        static thread_local slowly_freed data;
+        data.used = true;
+    });
+    EXPECT_EQ(wait(thread.get()), wait_status::signalled);
+    EXPECT_TRUE(is_freed);
+}
+
 TEST(thread, runs_on_without_its_handle) {
     const unique_handle go = create_event(reset::manual);
     const unique_handle done = create_event(reset::manual);
