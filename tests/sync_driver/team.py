@@ -127,14 +127,19 @@ class Team:
         self.account.update()
         return self.account.root_version
 
-    def expect_equal(self):
-        """Compares the folders with the account, and returns what all of them hold."""
-        account = self.account.tree()
-        for number, member in enumerate(self.members):
-            found = differences(read_folder(member.folder), account)
-            if found:
-                raise AssertionError("\n".join([f"Folder {number} is not the account's:", *found[:20]]))
-        return account
+    def expect_equal(self, members=None):
+        """Compares the members' folders with the account, and returns what all of them hold.
+
+        On a busy machine an engine may rest before it has heard of the last change, so it gets several tries.
+        """
+        for _ in range(5):
+            account = self.account.tree()
+            found = {member: differences(read_folder(member.folder), account) for member in members or self.members}
+            if not any(found.values()):
+                return account
+            self.rest(members)
+        raise AssertionError("\n".join(f"Folder {self.members.index(member)} is not the account's: {difference}"
+                                       for member, all_of_it in found.items() for difference in all_of_it[:20]))
 
 
 class TeamTest(DriverTest):

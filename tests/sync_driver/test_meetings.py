@@ -33,6 +33,7 @@ class Table(TeamTest):
             self.change(second, second_changes)
             self.change(first, first_changes)
             self.team.rest([first])
+            self.team.expect_equal([first])
         self.team.rest()
         found = {name: {} for name in MEETINGS}
         for path, content in self.team.expect_equal().items():
