@@ -78,6 +78,11 @@ enum error_code : std::uint32_t {
 std::uint32_t last_error();
 void set_last_error(std::uint32_t code);
 
+// Returns true if the code says that there is nothing at a path, and not only that it cannot be looked at.
+constexpr bool means_missing(std::uint32_t code) {
+    return code == file_not_found || code == path_not_found;
+}
+
 // Returns a sentence that explains a file error to people, or an empty text for any other code.
 std::string_view error_message(std::uint32_t code);
 

@@ -12,10 +12,6 @@ namespace {
 
 using plugin_support::scoped_lock;
 
-bool is_missing(std::uint32_t error) {
-    return error == platform::file_not_found || error == platform::path_not_found;
-}
-
 const std::string* find(const value_sections& sections, std::string_view section, std::string_view key) {
     const auto values = sections.find(section);
     if (values == sections.end()) return nullptr;
@@ -73,14 +69,14 @@ bool signed_store::save() {
 
 bool signed_store::set_unreadable_file_aside() {
     unreadable_ = !platform::move_file(kind_.file, kind_.file + ".bad", platform::if_exists::replace) &&
-                  !is_missing(platform::last_error());
+                  !platform::means_missing(platform::last_error());
     return !unreadable_;
 }
 
 void signed_store::load() {
     const scoped_lock guard(lock_);
     const auto bytes = platform::read_whole_file(kind_.file);
-    if (!bytes) unreadable_ = !is_missing(platform::last_error());
+    if (!bytes) unreadable_ = !platform::means_missing(platform::last_error());
     if (!bytes || bytes->empty()) return;
     if (auto sections = decode(*bytes)) {
         sections_ = std::move(*sections);

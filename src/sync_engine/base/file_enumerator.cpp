@@ -50,9 +50,7 @@ void FileEnumerator::open_folder() {
     if (listing_) {
         complete_ = complete_ && listing_->complete();
     } else {
-        const std::uint32_t reason = platform::last_error();
-        const bool missing = reason == platform::file_not_found || reason == platform::path_not_found;
-        complete_ = complete_ && missing;
+        complete_ = complete_ && platform::means_missing(platform::last_error());
     }
 }
 

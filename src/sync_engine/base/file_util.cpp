@@ -59,9 +59,7 @@ file_info::file_info(const platform::file_info& known)
       last_accessed(time_from_file_time(known.accessed)), creation_time(time_from_file_time(known.created)) {}
 
 bool path_exists(const file_path& path) {
-    if (platform::get_file_info(path.utf8())) return true;
-    const std::uint32_t reason = platform::last_error();
-    return reason != platform::file_not_found && reason != platform::path_not_found;
+    return platform::get_file_info(path.utf8()) || !platform::means_missing(platform::last_error());
 }
 
 bool directory_exists(const file_path& path) {

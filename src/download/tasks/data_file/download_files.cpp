@@ -142,9 +142,8 @@ task_error download_files::open(const std::string& path) {
         return error_progress_file_too_new;
     } catch (const file_exception& failure) {
         log_failure("continue " + path, failure);
-        const bool missing =
-            failure.code() == platform::file_not_found || failure.code() == platform::path_not_found;
-        return missing && !has_record ? error_progress_file_missing : error_cannot_continue;
+        return platform::means_missing(failure.code()) && !has_record ? error_progress_file_missing
+                                                                      : error_cannot_continue;
     }
 }
 

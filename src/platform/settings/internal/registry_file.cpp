@@ -78,10 +78,7 @@ std::optional<registry_keys> read_registry_file() {
     const auto folder = registry_folder();
     if (!folder) return std::nullopt;
     const auto text = read_whole_file(*folder + file_name);
-    if (!text) {
-        const bool is_missing = last_error() == file_not_found || last_error() == path_not_found;
-        return is_missing ? std::optional(registry_keys()) : std::nullopt;
-    }
+    if (!text) return means_missing(last_error()) ? std::optional(registry_keys()) : std::nullopt;
     auto keys = decode(*text);
     if (!keys) set_last_error(registry_corrupt);
     return keys;

@@ -29,10 +29,6 @@ struct names_equal {
     }
 };
 
-bool is_missing(std::uint32_t reason) {
-    return reason == platform::file_not_found || reason == platform::path_not_found;
-}
-
 std::u16string join(const std::u16string& folder, std::u16string_view name) {
     std::u16string path = folder;
     if (!path.ends_with(u'/')) path += u'/';
@@ -179,7 +175,8 @@ void dirtraverse::scan_folder(place folder) {
     const bool is_watched = watch_.add(local, if_link);
     const auto listing = platform::list_directory(local);
     if (!listing) {
-        if (!is_missing(platform::last_error())) note_problem(scan_problem::unreadable, folder.path);
+        if (!platform::means_missing(platform::last_error()))
+            note_problem(scan_problem::unreadable, folder.path);
         return remember();
     }
     if (!is_watched) {

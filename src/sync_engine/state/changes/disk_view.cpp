@@ -26,9 +26,7 @@ disk_view::sight disk_view::examine(std::u16string_view path) {
         if (is_left_out(*info)) return {presence::left_out, {}};
         return {info->is_directory() ? presence::folder : presence::file, file_util::file_info(*info)};
     }
-    const std::uint32_t reason = platform::last_error();
-    const bool is_missing = reason == platform::file_not_found || reason == platform::path_not_found;
-    return {is_missing ? presence::missing : presence::unknown, {}};
+    return {platform::means_missing(platform::last_error()) ? presence::missing : presence::unknown, {}};
 }
 
 } // namespace halvesta
