@@ -70,6 +70,7 @@ public:
 
     download_figures figures();
     const std::string& content_id() const { return request_.content_id; }
+    const plugin_support::proxy_info& proxy() const { return request_.proxy; }
     // Returns the URL, so that the file server can be asked why the download fails. It holds the session id.
     plugin_support::url_record url() const;
 

@@ -10,14 +10,14 @@ namespace {
 
 enum timer : std::uint32_t {
     timer_downloads = 200,
-    timer_stalled = 204,
+    timer_check = 204,
     timer_examine = 205,
     timer_install = 206,
 };
 
 // In milliseconds.
 constexpr std::uint32_t download_period = 5000;
-constexpr std::uint32_t stalled_period = 5000;
+constexpr std::uint32_t check_period = 5000;
 constexpr std::uint32_t examine_period = 500;
 constexpr std::uint32_t install_period = 3000;
 
@@ -47,7 +47,7 @@ void download_task_manager::set_session(std::uint64_t user_id, std::string sessi
 void download_task_manager::start() {
     is_running_ = true;
     restart_timer(timer_downloads, download_period, true);
-    restart_timer(timer_stalled, stalled_period, true);
+    restart_timer(timer_check, check_period, true);
     restart_timer(timer_examine, examine_period, true);
     restart_timer(timer_install, install_period, true);
 }
@@ -102,7 +102,7 @@ void download_task_manager::on_timeout(std::uint32_t timer_id) {
         if (has_leftovers_) delete_leftovers();
         start_downloads();
         break;
-    case timer_stalled: check_stalled(); break;
+    case timer_check: check_downloads(); break;
     case timer_examine: examine_items(); break;
     case timer_install: install_ready(); break;
     }
@@ -230,8 +230,14 @@ void download_task_manager::on_download_ended(download_task& task, const downloa
     if (!is_disk_full_) start_downloads();
 }
 
-void download_task_manager::check_stalled() {
+void download_task_manager::check_downloads() {
+    const proxy_info proxy = engine_.http.proxy.load();
     for (download_item* const item : items_.select(items_.all, download_state::downloading)) {
+        if (item->task->proxy() != proxy) { // a running download keeps the one it began with
+            item->task.reset();
+            queue_.hold(*item, download_state::failed);
+            continue;
+        }
         if (item->task->check_alive()) {
             if (item->task->figures().speed > 0) clear_disk_full();
             continue;

@@ -88,7 +88,7 @@ private:
     std::size_t max_downloads() const;
     bool start_download(download_item& item, const file_node& node);
     void on_download_ended(download_task& task, const download_result& result) override;
-    void check_stalled();
+    void check_downloads();
     void fail_download(download_item& item, const std::string& reason);
 
     void prepare(download_item& item, const file_path& source, const file_path& target);

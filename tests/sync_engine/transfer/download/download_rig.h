@@ -211,6 +211,7 @@ public:
 
     // For `run`.
     download_task_manager& manager() { return *manager_; }
+    proxy_settings& proxy() { return proxy_; }
     sync_state& state() { return *state_; }
     const file_node* node(const std::string& path) {
         return state_->tree().find(make_path_key(platform::to_utf16(path)));

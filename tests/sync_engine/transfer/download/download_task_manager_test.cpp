@@ -1,5 +1,6 @@
 // Downloads from the storage service, by the download service as it is built.
 #include "peers/nginx_server.h"
+#include "peers/proxy_servers.h"
 #include "support/enforced_permissions.h"
 #include "support/small_volume.h"
 #include "sync_engine/transfer/download/download_rig.h"
@@ -9,7 +10,9 @@ namespace {
 
 namespace fs = std::filesystem;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 
 TEST(download_task_manager, brings_a_tree_into_an_empty_folder) {
     download_rig rig;
@@ -316,6 +319,24 @@ TEST(download_task_manager, asks_why_a_download_stalls_and_tries_again) {
     rig.wait_until([&] {
         return std::ranges::any_of(download_counters,
                                    [&](const auto& entry) { return entry.first.starts_with(stalled); });
+    });
+}
+
+TEST(download_task_manager, goes_on_over_another_proxy_once_the_user_has_set_one) {
+    const microsocks_server proxy;
+    download_rig rig("--switch 'download delay 1000000 x1'");
+    rig.store({"one"});
+    rig.announce({{"/a", "one"}});
+    rig.on_download = [&] {
+        rig.proxy().apply({plugin_support::SOCKS5_PROXY, "127.0.0.1", proxy.port(), proxy_server::user,
+                           proxy_server::password},
+                          /*use_system=*/0);
+    };
+    rig.start();
+    rig.next("downloaded");
+    EXPECT_THAT(proxy.log(), HasSubstr("connected to 127.0.0.1"));
+    rig.run([&] { // it did not wait until the first attempt had stalled
+        for (const auto& [name, count] : download_counters) EXPECT_THAT(name, Not(HasSubstr("-331_3")));
     });
 }
 
