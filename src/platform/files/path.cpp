@@ -187,6 +187,7 @@ std::optional<std::string> find_folder(known_folder which) {
     switch (which) {
     case known_folder::user_data: return application_data("XDG_CONFIG_HOME", "/.config");
     case known_folder::common_data: return application_data("XDG_DATA_HOME", "/.local/share", "/norvek");
+    case known_folder::desktop_data: return application_data("XDG_DATA_HOME", "/.local/share");
     case known_folder::temporary: return from_native_path(folder_from_environment("TMPDIR", "/tmp"));
     case known_folder::current: return current_folder();
     }

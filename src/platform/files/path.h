@@ -23,8 +23,9 @@ std::optional<std::string> to_native_text(std::string_view path);
 std::optional<std::string> from_native_path(std::string_view native);
 
 enum class known_folder {
-    user_data,   // application data of this user
-    common_data, // application data that other systems share between users; here it is per user too
+    user_data,    // application data of this user
+    common_data,  // application data that other systems share between users; here it is per user too
+    desktop_data, // what programs add to this user's desktop
     temporary,
     current,
 };

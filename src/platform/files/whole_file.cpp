@@ -70,6 +70,17 @@ bool write_whole_file(std::string_view path, std::string_view content) {
     return file.finish(content) || fail_with_file_error();
 }
 
+bool change_whole_file(std::string_view path, const std::function<std::string(const std::string&)>& change) {
+    const auto native = native_path(path);
+    if (!native) return false;
+    file_replacement file(*native);
+    if (!file) return fail_with_file_error();
+    const auto old = file.read_old();
+    if (!old && errno != ENOENT) return fail_with_file_error();
+    const std::string changed = change(old.value_or(""));
+    return changed == old.value_or("") || file.finish(changed) || fail_with_file_error();
+}
+
 unique_handle create_whole_file(std::string_view path, std::string_view content) {
     const auto place = locate(path);
     // Checked first, because the temporary file belongs to the writer of an existing file.

@@ -5,6 +5,7 @@
 #include "platform/handle.h"
 
 #include <cstddef>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -20,6 +21,11 @@ std::optional<std::string> read_whole_file(std::string_view path);
 // Creates or replaces a file that is not kept open; concurrent writers are serialised. A new file is
 // accessible to its owner only. The folder must exist.
 bool write_whole_file(std::string_view path, std::string_view content);
+
+// Replaces a file's content by what `change` makes of it, and leaves the file alone if that is the same. A
+// missing file counts as empty; one that cannot be read is never replaced.
+bool change_whole_file(std::string_view path,
+                       const std::function<std::string(const std::string& content)>& change);
 
 // The next two are for a file that its only writer keeps open, for reading and writing with share_read. No
 // other caller, in this process or another, can ever open it for writing, move it or delete it

@@ -1,13 +1,10 @@
 #include "platform/settings/profile.h"
 
 #include "platform/error.h"
-#include "platform/files/internal/file_replacement.h"
-#include "platform/files/path.h"
 #include "platform/files/whole_file.h"
-#include "platform/internal/errno_table.h"
 #include "platform/settings/internal/profile_text.h"
 
-#include <cerrno>
+#include <algorithm>
 #include <charconv>
 
 namespace platform {
@@ -74,20 +71,29 @@ std::int32_t read_profile_int(std::string_view path, std::string_view section, s
 
 bool write_profile(std::string_view path, std::string_view section, std::string_view key,
                    std::string_view value) {
-    for (const std::string_view text : {section, key, value}) {
-        if (text.find_first_of(std::string_view("\r\n\0", 3)) == text.npos) continue;
+    const profile_value only{key, value};
+    return write_profile(path, section, {&only, 1});
+}
+
+bool write_profile(std::string_view path, std::string_view section, std::span<const profile_value> values) {
+    const auto fits_one_line = [](std::string_view text) {
+        return text.find_first_of(std::string_view("\r\n\0", 3)) == text.npos;
+    };
+    if (!fits_one_line(section) || !std::ranges::all_of(values, [&](const profile_value& each) {
+            return fits_one_line(each.key) && fits_one_line(each.value);
+        })) {
         set_last_error(invalid_parameter);
         return false;
     }
-    const auto native = native_path(path);
-    if (!native) return false;
-    file_replacement file(*native);
-    if (!file) return fail_with_file_error();
-    auto content = file.read_old();
-    if (!content && errno != ENOENT) return fail_with_file_error(); // never replace what we could not read
-    const profile_text old(std::move(content).value_or(std::string()));
-    const std::string changed = old.with(section, key, value);
-    return changed == old.bytes() || file.finish(changed) || fail_with_file_error();
+    return change_whole_file(path, [&](std::string content) {
+        for (const auto& [key, value] : values)
+            content = profile_text(std::move(content)).with(section, key, value);
+        return content;
+    });
+}
+
+std::string profile_line(std::string_view key, std::string_view value) {
+    return std::string(key).append("=").append(value.substr(0, value.find_first_of("\r\n"))).append("\r\n");
 }
 
 } // namespace platform

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,5 +34,15 @@ std::int32_t read_profile_int(std::string_view path, std::string_view section, s
 // in a name or value fails with invalid_parameter.
 bool write_profile(std::string_view path, std::string_view section, std::string_view key,
                    std::string_view value);
+
+// Sets several keys of a section in one such update.
+struct profile_value {
+    std::string_view key, value;
+};
+bool write_profile(std::string_view path, std::string_view section, std::span<const profile_value> values);
+
+// Returns the line of a key, with its line break, for a profile that is written as a whole. A value ends at
+// its first line break, so it never sets another key.
+std::string profile_line(std::string_view key, std::string_view value);
 
 } // namespace platform

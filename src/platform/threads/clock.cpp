@@ -94,6 +94,10 @@ std::chrono::nanoseconds real_duration(std::uint32_t ticks) {
     return std::chrono::nanoseconds((ticks * nanoseconds_per_millisecond + rate - 1) / rate);
 }
 
+std::chrono::milliseconds real_time(std::uint32_t ticks) {
+    return std::chrono::ceil<std::chrono::milliseconds>(real_duration(ticks));
+}
+
 file_time current_file_time() {
     using file_ticks = std::chrono::duration<std::int64_t, std::ratio<1, file_time_second>>;
     const auto now = std::chrono::system_clock::now().time_since_epoch();

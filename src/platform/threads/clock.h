@@ -1,6 +1,7 @@
 // The tick count and calendar time.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 
 namespace platform {
@@ -17,6 +18,9 @@ void set_tick64(std::uint64_t now);
 // to this layer count in ticks and shrink with it; calendar time, file times and the kernel's own timeouts
 // stay real. Call it only while no other thread uses the tick, so not while a frame runs.
 void set_clock_rate(std::uint32_t rate);
+
+// Returns the real time that this many ticks take, for timers of other libraries.
+std::chrono::milliseconds real_time(std::uint32_t ticks);
 
 // A timestamp in units of 100 nanoseconds since 1601, UTC.
 using file_time = std::uint64_t;

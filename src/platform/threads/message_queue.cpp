@@ -30,9 +30,13 @@ public:
         if (messages_.empty()) clear();
     }
 
+    bool dispatch_one() {
+        const std::function<void()> message = pop();
+        if (message) message();
+        return message != nullptr;
+    }
     void dispatch() {
-        for (std::size_t left = size(); left > 0; --left)
-            if (const std::function<void()> message = pop()) message();
+        for (std::size_t left = size(); left > 0; --left) dispatch_one();
     }
 
 private:
@@ -83,6 +87,10 @@ void discard_messages(const void* receiver) {
 
 void dispatch_messages() {
     if (own_queue) find<message_queue>(own_queue.get())->dispatch();
+}
+
+bool dispatch_message() {
+    return own_queue && find<message_queue>(own_queue.get())->dispatch_one();
 }
 
 bool dispatch_messages_until(handle object) {

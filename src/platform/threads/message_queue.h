@@ -22,6 +22,9 @@ void discard_messages(const void* receiver);
 // itself again cannot keep it from returning. A message may dispatch in turn.
 void dispatch_messages();
 
+// Runs the calling thread's next message. Returns false if there is none.
+bool dispatch_message();
+
 // Dispatches the calling thread's messages until `object` is signalled. Returns false if the wait fails.
 bool dispatch_messages_until(handle object);
 

@@ -93,4 +93,9 @@ wait_status wait(handle object, std::uint32_t milliseconds) {
     return found ? wait_for({&found, 1}, milliseconds).status : wait_status::failed;
 }
 
+int wait_descriptor(handle object) {
+    const auto found = find<waitable>(object);
+    return found ? found->descriptor() : -1;
+}
+
 } // namespace platform

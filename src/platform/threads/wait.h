@@ -45,4 +45,8 @@ struct wait_result {
 wait_result wait_any(std::span<const handle> objects, std::uint32_t milliseconds = infinite);
 wait_status wait(handle object, std::uint32_t milliseconds = infinite);
 
+// Returns a descriptor that is readable while the object is signalled, for event loops that wait for
+// descriptors. It belongs to the object. Returns -1 if this is not a waitable object.
+int wait_descriptor(handle object);
+
 } // namespace platform

@@ -109,6 +109,16 @@ TEST_F(profile, writes_one_line_and_keeps_the_rest) {
     }
 }
 
+TEST_F(profile, writes_all_values_of_a_set_or_none) {
+    folder_.write("a.ini", "[a]\r\nk=1\r\n");
+    const profile_value set[] = {{"k", "2"}, {"new", "3"}, {"K", "4"}},
+                        unsafe[] = {{"k", "5"}, {"l", "6\nm=7"}};
+    EXPECT_TRUE(write_profile(path_, "a", set));
+    EXPECT_EQ(content(), "[a]\r\nk=4\r\nnew=3\r\n");
+    EXPECT_FALSE(write_profile(path_, "a", unsafe));
+    EXPECT_EQ(content(), "[a]\r\nk=4\r\nnew=3\r\n");
+}
+
 TEST_F(profile, keeps_utf16_files_in_utf16) {
     const auto utf16 = [](std::u16string_view text) {
         return "\xFF\xFE" + std::string(reinterpret_cast<const char*>(text.data()), text.size() * 2);

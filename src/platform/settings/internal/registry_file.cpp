@@ -4,6 +4,7 @@
 #include "platform/error.h"
 #include "platform/files/directory.h"
 #include "platform/files/internal/file_replacement.h"
+#include "platform/files/internal/program_folder.h"
 #include "platform/files/path.h"
 #include "platform/files/whole_file.h"
 #include "platform/internal/errno_table.h"
@@ -17,11 +18,6 @@ namespace {
 using nlohmann::json;
 
 constexpr const char* file_name = "\\registry.json";
-
-std::optional<std::string> registry_folder() {
-    const auto base = find_folder(known_folder::user_data);
-    return base ? std::optional(*base + "\\Norvek Network\\Norvek") : std::nullopt;
-}
 
 // Returns nullopt if the text is not a registry.
 std::optional<registry_keys> decode(std::string_view text) {
@@ -75,7 +71,7 @@ std::optional<registry_keys> keys_to_change(const file_replacement& file, const 
 } // namespace
 
 std::optional<registry_keys> read_registry_file() {
-    const auto folder = registry_folder();
+    const auto folder = program_folder();
     if (!folder) return std::nullopt;
     const auto text = read_whole_file(*folder + file_name);
     if (!text) return means_missing(last_error()) ? std::optional(registry_keys()) : std::nullopt;
@@ -85,7 +81,7 @@ std::optional<registry_keys> read_registry_file() {
 }
 
 bool change_registry_file(const std::function<std::uint32_t(registry_keys&)>& change) {
-    const auto folder = registry_folder();
+    const auto folder = program_folder();
     if (!folder || !create_directory_tree(*folder, folder_access::owner_only)) return false;
     const std::string path = *folder + file_name;
     const auto native = native_path(path);
