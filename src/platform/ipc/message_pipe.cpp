@@ -73,11 +73,9 @@ bool remove_dead_socket(const socket_place& place) {
 
 // Returns an empty descriptor, with errno set, on failure.
 unique_descriptor listen_at(const socket_place& place) {
-    // Of several servers that start at once, one gets the lock; the others find the name in use. Some network
-    // file systems cannot lock a folder.
-    if (flock(place.folder.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK) {
-        errno = EADDRINUSE;
-        return {};
+    // Servers start one after the other, so that none takes the name of one that does not listen yet. Some
+    // network file systems cannot lock a folder.
+    while (flock(place.folder.get(), LOCK_EX) != 0 && errno == EINTR) {
     }
     unique_descriptor listener = make_socket();
     const bool listens = listener && remove_dead_socket(place) &&
