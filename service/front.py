@@ -9,6 +9,7 @@ import time
 from hashlib import md5
 from http import HTTPStatus
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
+from pathlib import Path
 from urllib.parse import quote, unquote_to_bytes, urlsplit
 
 import wire
@@ -20,6 +21,8 @@ from wire import Refused, Result, WireError
 FILES = "/f"  # path of the file server
 ACTIVATION = "/interface/client/ephone.php"
 SWITCHES = "/switches"
+WEB_SITE = ("/", "/html/jump.html", "/loginbyclient.php")  # what clients open in a browser
+PAGE = Path(__file__).with_name("page.html").read_bytes()
 BARE = bytes([wire.MAGIC])  # no HTTP method begins with it
 MAX_DOCUMENT = 65536
 
@@ -87,6 +90,9 @@ class Connection(BaseHTTPRequestHandler):
             self._download(target.query)
         elif target.path == ACTIVATION:
             self._activate(target.query)
+        elif target.path in WEB_SITE:
+            self._head(HTTPStatus.OK, len(PAGE), {"Content-Type": "text/html"})
+            self.wfile.write(PAGE)
         else:
             self._fail(HTTPStatus.NOT_FOUND)
 
@@ -233,9 +239,8 @@ class Connection(BaseHTTPRequestHandler):
 
     def _head(self, status, length, fields=()):
         self.send_response(status)
-        self.send_header("Content-Type", "application/octet-stream")
-        self.send_header("Content-Length", str(length))
-        for name, value in dict(fields).items():
+        fields = {"Content-Type": "application/octet-stream", "Content-Length": length} | dict(fields)
+        for name, value in fields.items():
             self.send_header(name, value)
         self.end_headers()
 

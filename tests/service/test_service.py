@@ -273,6 +273,17 @@ class Files(ServiceTest):
         self.assertEqual({path: change[2] for path, change in clients[0].update().items()}, everything)
 
 
+class WebSite(ServiceTest):
+    def test_every_page_is_the_same_and_no_query_is_logged(self):
+        status, page = self.service.request("GET", "/")
+        self.assertEqual(status, 200)
+        self.assertIn(b"<h1>", page)
+        for target in "/html/jump.html?jump=verifyEmail", "/loginbyclient.php?email=anna&sessionid=5ec4e7&jump=task%20":
+            self.assertEqual(self.service.request("GET", target), (200, page))
+        self.assertEqual(self.service.request("GET", "/html/5ec4e7?5ec4e7")[0], 404)
+        self.assertNotIn("5ec4e7", self.service.log())
+
+
 class Notice(ServiceTest):
     def test_every_client_is_notified_of_changes_until_it_answers(self):
         anna, boris = self.user("anna"), self.user("boris")

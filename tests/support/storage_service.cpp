@@ -1,5 +1,8 @@
 #include "support/storage_service.h"
 
+#include <cstdlib>
+#include <stdexcept>
+
 storage_service::storage_service(const std::string& options)
     : program_("/usr/bin/python3 -B " STORAGE_SERVICE " " + options + " " + folder_.native().string() +
                "/files 2>" + folder_.native().string() + "/stderr") {
@@ -13,4 +16,18 @@ storage_service::storage_service(const std::string& options)
 
 std::string storage_service::protocol_errors() const {
     return content_on_disk(folder_.native() / "stderr");
+}
+
+std::string storage_service::client_settings() const {
+    std::string settings = "[halvesta_i]\n";
+    for (const char* const server : {"conn_server", "reg_server", "web_server", "ping_server"})
+        settings.append("halvesta_").append(server).append("_o=127.0.0.1\n");
+    return settings + "port_o=" + std::to_string(port_) + "\nping_udp_port_o=" + std::to_string(udp_port_) +
+           '\n';
+}
+
+void storage_service::set_switches(const std::string& lines) const {
+    const std::string url = "http://127.0.0.1:" + std::to_string(port_) + "/switches";
+    if (std::system(("curl -sf --noproxy '*' --data-binary '" + lines + "' " + url).c_str()) != 0)
+        throw std::runtime_error("the service refuses the switches " + lines);
 }

@@ -14,6 +14,11 @@ public:
     std::uint16_t udp_port() const { return udp_port_; }
     std::string protocol_errors() const; // the protocol errors that it has logged
 
+    // Returns the settings that lead clients to this service, for "i18n_config.ini".
+    std::string client_settings() const;
+    // Replaces all fault switches. Works if the options have "--may-switch".
+    void set_switches(const std::string& lines) const;
+
 private:
     scratch_folder folder_;
     running_program program_;

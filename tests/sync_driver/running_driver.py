@@ -31,12 +31,17 @@ class Computer:
         self.folder = self.home / "Norvek"
         self.folder.mkdir(parents=True)
         self.programs.mkdir()
-        built = Path(built).resolve()
-        shutil.copy(built / "sync_driver", self.programs)
-        for library in *built.glob("*.dll"), built / "libplatform.so", built / "Locales":
+        self.built = Path(built).resolve()
+        shutil.copy(self.built / "sync_driver", self.programs)
+        for library in *self.built.glob("*.dll"), self.built / "libplatform.so", self.built / "Locales":
             (self.programs / library.name).symlink_to(library)
         (self.programs / "i18n_config.ini").write_text(service.client_settings)
         self.set("ping_timer_setting_timeout", ping_period)
+
+    def add_norvek(self):
+        """Adds the tray program. It finds its files beside its own, so it must not be a link."""
+        shutil.copy(self.built / "Norvek", self.programs)
+        (self.programs / "Resources").symlink_to(self.built / "Resources")
 
     def set(self, key, value):
         """Adds a setting of the sync engine."""
@@ -53,10 +58,12 @@ class RunningDriver:
     `through` is a command that runs the driver in its own place, such as `setpriv`.
     """
 
+    program = "sync_driver"
+
     def __init__(self, computer, *arguments, lang="C", through=()):
         environment = {name: value for name, value in os.environ.items() if not name.startswith(("XDG_", "LC_"))}
         self.process = subprocess.Popen(
-            [*through, computer.programs / "sync_driver", *arguments], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+            [*through, computer.programs / self.program, *arguments], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
             stderr=subprocess.PIPE, encoding="utf-8", env=environment | {"HOME": str(computer.home), "LANG": lang})
         self.lines = []  # all that were read so far
         self._unread = queue.SimpleQueue()
@@ -128,4 +135,5 @@ class RunningDriver:
     def close(self):
         self.process.kill()
         self._reader.join()
-        self.process.__exit__(None, None, None)
+        with contextlib.suppress(BrokenPipeError):  # from a line that it has not read
+            self.process.__exit__(None, None, None)

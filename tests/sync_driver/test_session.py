@@ -45,6 +45,22 @@ class LogIn(DriverTest):
                 self.assertEqual((status, driver.printed("result")), (1, results))
                 self.assertIn(reason, error)
 
+    def test_says_which_library_is_missing(self):
+        def expect_failure(reason):
+            status, error = self.start().end()
+            self.assertEqual(status, 1)
+            self.assertIn(reason, error)
+
+        programs = self.computer.programs
+        (programs / "Halvesta.dll").unlink()
+        expect_failure("the sync engine does not load")
+        (programs / "framework.dll").unlink()
+        expect_failure("the framework is missing")
+        (programs / "Sibbet.dll").replace(programs / "Pindrel.dll")
+        expect_failure("not the plug-in host")
+        (programs / "Pindrel.dll").unlink()
+        expect_failure("there is no Pindrel.dll")
+
     def test_gets_in_when_the_service_starts_later(self):
         self.service.kill()
         driver = self.start("--register", "--clock-rate", "10")

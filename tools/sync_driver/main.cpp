@@ -1,10 +1,10 @@
 // The sync engine on a console, for tests, benchmarks and demonstrations. README.md says how to use it.
 #include "driver.h"
-#include "interfaces/download_lib.h"
 #include "platform/files/path.h"
 #include "platform/process/quit_request.h"
 #include "platform/threads/clock.h"
-#include "plugin_support/com/module.h"
+#include "plugin_support/com/plugin_object.h"
+#include "plugin_support/host_access/running_host.h"
 
 #include <filesystem>
 #include <iostream>
@@ -12,29 +12,11 @@
 namespace sync_driver {
 namespace {
 
-// The host, running as long as this object lives.
-class running_host {
-public:
-    running_host() {
-        if (!host_) throw std::runtime_error("there is no Pindrel.dll beside this program");
-        if (succeeded(host_->Init({}))) return;
-        host_->Uninit();
-        throw std::runtime_error("the framework is missing or fails");
-    }
-    ~running_host() { host_->Uninit(); }
-
-    com_ptr<IHalvesta2> engine() const {
-        com_ptr<IHalvesta> service;
-        com_ptr<IHalvesta2> engine;
-        host_->QueryObject(IHalvesta::iid, service.out_void());
-        if (service) service->QueryInterface(IHalvesta2::iid, engine.out_void());
-        if (!engine) throw std::runtime_error("the sync engine does not load");
-        return engine;
-    }
-
-private:
-    const plugin_support::module_object<IDownloadLib> host_{"Pindrel.dll", CLSID_DownloadLib};
-};
+com_ptr<IHalvesta2> find_engine() {
+    const auto engine = plugin_support::query_service<IHalvesta>().as<IHalvesta2>();
+    if (!engine) throw std::runtime_error("the sync engine does not load");
+    return engine;
+}
 
 // Returns the folder's path in the engine's form. A missing folder is the engine's business: it waits for it.
 std::string sync_folder(const std::string& native) {
@@ -49,8 +31,10 @@ void run(const options& wanted) {
     const platform::unique_handle quit_request = platform::create_quit_request();
     const std::string folder = sync_folder(wanted.folder);
     platform::set_clock_rate(wanted.clock_rate);
-    const running_host host;
-    const com_ptr<IHalvesta2> engine = host.engine();
+    plugin_support::running_host host;
+    if (const auto error = host.start(); error != plugin_support::load_error::none)
+        throw std::runtime_error(std::string(describe(error)));
+    const com_ptr<IHalvesta2> engine = find_engine();
     driver(*engine, wanted, folder).run(quit_request.get());
 }
 

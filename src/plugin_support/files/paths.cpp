@@ -47,4 +47,9 @@ std::u16string get_parent_path_w(std::u16string_view path) {
     return std::u16string(path.substr(0, path.rfind(u'\\')));
 }
 
+bool is_single_name(std::string_view text) {
+    return !text.empty() && text != "." && text != ".." &&
+           text.find_first_of(std::string_view("\\/\0", 3)) == text.npos;
+}
+
 } // namespace plugin_support

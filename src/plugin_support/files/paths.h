@@ -19,4 +19,7 @@ std::string get_module_file_name();
 std::string get_parent_path(std::string_view path);
 std::u16string get_parent_path_w(std::u16string_view path);
 
+// Returns true if the text, appended to a folder's path, can only name an entry of that folder.
+bool is_single_name(std::string_view text);
+
 } // namespace plugin_support

@@ -48,6 +48,12 @@ Number parse_64_bits(const std::string& text) {
 
 } // namespace
 
+std::string double_to_string(double value, int decimals) {
+    char text[512]; // the longest double has 309 digits before its point
+    char* const end = std::to_chars(text, std::end(text), value, std::chars_format::fixed, decimals).ptr;
+    return {text, end};
+}
+
 std::int32_t string_to_long(const std::string& text) {
     using limits = std::numeric_limits<std::int32_t>;
     return static_cast<std::int32_t>(

@@ -31,6 +31,9 @@ inline std::string uint64_to_string(std::uint64_t value) {
     return std::to_string(value);
 }
 
+// Returns the number with this many decimals, as "12.50". Unlike printf, it ignores the program's locale.
+std::string double_to_string(double value, int decimals);
+
 // Each parses the number at the start of the text, after white space. Returns 0 if there is none, and clamps
 // a value that is out of range.
 std::int32_t string_to_long(const std::string& text);

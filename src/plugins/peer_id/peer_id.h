@@ -1,9 +1,8 @@
 // The parts of a peer id. Servers parse ids, so their format is fixed.
 #pragma once
 
-#include "platform/net/network.h"
+#include "plugin_support/machine/machine_address.h"
 
-#include <array>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -11,13 +10,9 @@
 
 namespace sibbet {
 
-using address = std::array<std::uint8_t, 6>;
+using address = plugin_support::hardware_address;
 
-// Returns true if the address does not identify the machine. A pattern is 12 hexadecimal digits, with "N" as
-// a wildcard; if any are given, they replace the built-in list.
-bool is_rejected_address(const address& bytes, std::span<const std::string> patterns);
-
-// Returns the address of the first physical adapter that is not rejected, with its bytes reversed.
+// Returns the address that identifies the machine, with its bytes reversed.
 std::optional<address> adapter_address(std::span<const platform::network_adapter> adapters,
                                        std::span<const std::string> patterns);
 

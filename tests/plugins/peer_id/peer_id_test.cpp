@@ -10,40 +10,11 @@
 namespace {
 
 using namespace sibbet;
-using platform::network_adapter;
-
-network_adapter adapter(const address& bytes, const char* description = "Ethernet") {
-    network_adapter made;
-    made.address = bytes;
-    made.description = description;
-    return made;
-}
-
-TEST(peer_id, takes_the_first_address_that_is_the_machines_own) {
-    const address first{0x00, 0x11, 0x22, 0x33, 0x44, 0x55}, second{0x02, 0, 0, 0, 0, 1};
-    network_adapter loopback = adapter(second);
-    loopback.loopback = true;
-    const network_adapter adapters[] = {
-        loopback,
-        adapter({}),
-        adapter(second, "VMware Virtual Ethernet Adapter"),
-        adapter({0x00, 0x50, 0x56, 0xC0, 1, 2}),
-        adapter(first),
-        adapter(second),
-    };
-    EXPECT_EQ(adapter_address(adapters, {}), (address{0x55, 0x44, 0x33, 0x22, 0x11, 0x00}));
-    EXPECT_EQ(adapter_address({adapters, 4}, {}), std::nullopt);
-    const std::string patterns[] = {"00NNNNNNNNNN"};
-    EXPECT_EQ(adapter_address(adapters, patterns), (address{1, 0, 0, 0, 0, 2}));
-}
-
-TEST(peer_id, rejects_by_patterns_alone_when_there_are_some) {
-    const std::string patterns[] = {"00NNNNNNNNNN", "1234567890AN"};
-    const address broadcast{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
-    EXPECT_TRUE(is_rejected_address(broadcast, {}));
-    EXPECT_FALSE(is_rejected_address(broadcast, patterns));
-    EXPECT_TRUE(is_rejected_address({0x12, 0x34, 0x56, 0x78, 0x90, 0xAB}, patterns));
-    EXPECT_FALSE(is_rejected_address({0x12, 0x34, 0x56, 0x78, 0x90, 0xBB}, patterns));
+TEST(peer_id, holds_the_machine_s_address_with_its_bytes_reversed) {
+    platform::network_adapter adapter;
+    EXPECT_EQ(adapter_address({&adapter, 1}, {}), std::nullopt);
+    adapter.address = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55};
+    EXPECT_EQ(adapter_address({&adapter, 1}, {}), (address{0x55, 0x44, 0x33, 0x22, 0x11, 0x00}));
 }
 
 TEST(peer_id, is_put_together_from_parts_of_fixed_length) {

@@ -72,11 +72,6 @@ void engine_test::pass(std::uint32_t milliseconds) const {
     for (int i = 0; i < 30; ++i) settle(); // one timer fires before each message
 }
 
-void engine_test::set_switches(const std::string& lines) const {
-    const std::string url = "http://127.0.0.1:" + std::to_string(service_.port()) + "/switches";
-    EXPECT_EQ(std::system(("curl -sf --noproxy '*' --data-binary '" + lines + "' " + url).c_str()), 0);
-}
-
 void engine_test::wait_for_late_answer(const std::string& request) const {
     for (int tries = 0;
          service_.protocol_errors().find(request + ": the answer is late") == std::string::npos;) {

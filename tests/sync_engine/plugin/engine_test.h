@@ -41,7 +41,7 @@ protected:
     // Advances the clock and lets the due timers fire. A request that is under way may time out.
     void pass(std::uint32_t milliseconds) const;
 
-    void set_switches(const std::string& lines) const;
+    void set_switches(const std::string& lines) const { service_.set_switches(lines); }
     void wait_for_late_answer(const std::string& request) const;
     void commit_elsewhere(const std::string& folder) const; // as another client of "anna"
 

@@ -3,7 +3,7 @@
 #include "interfaces/zu_statistics.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/com/plugin_object.h"
-#include "sync_engine/state/preferences/product_key.h"
+#include "plugin_support/machine/product_key.h"
 
 namespace halvesta {
 namespace {
@@ -19,7 +19,7 @@ void report_record(const zu_data& record) {
 void report_login_stat() {
     zu_data record;
     record.set_name("login_st");
-    record.set_string("Channel", read_channel());
+    record.set_string("Channel", plugin_support::read_channel());
     report_record(record);
 }
 

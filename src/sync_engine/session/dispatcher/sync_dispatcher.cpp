@@ -181,6 +181,7 @@ void sync_dispatcher::on_logged_in(const login_answer& answer, login_round round
 void sync_dispatcher::set_space(std::uint64_t total, std::uint64_t used) {
     stores_.database.set_space(static_cast<std::int64_t>(used), static_cast<std::int64_t>(total));
     if (sync_) sync_->set_free_space(total > used ? total - used : 0);
+    notices_.set_quota(total);
     events_.FireSpaceInfo(used, total);
 }
 

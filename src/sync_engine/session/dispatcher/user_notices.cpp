@@ -46,10 +46,9 @@ void user_notices::notify_files_removed(std::uint64_t count) {
                            about_files(count) + text(text_id::files_removed), u"");
 }
 
-void user_notices::notify_space_short(std::uint64_t quota, std::uint64_t waiting_files,
-                                      std::uint64_t waiting_bytes) {
+void user_notices::notify_space_short(std::uint64_t waiting_files, std::uint64_t waiting_bytes) {
     if (!space_.pass()) return;
-    const std::u16string message = text(text_id::before_quota) + format_size_text(quota) + u'，' +
+    const std::u16string message = text(text_id::before_quota) + format_size_text(quota_) +
                                    text(text_id::before_file_count) + uint64_to_wstring(waiting_files) +
                                    text(text_id::before_queued_size) + format_size_text(waiting_bytes) +
                                    text(text_id::cannot_upload);

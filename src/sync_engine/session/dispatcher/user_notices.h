@@ -19,8 +19,9 @@ public:
     void notify_file_removed(std::u16string_view path);
     void notify_files_removed(std::uint64_t count);
 
-    // Tells of the files that wait because the account, of `quota` bytes, is full.
-    void notify_space_short(std::uint64_t quota, std::uint64_t waiting_files, std::uint64_t waiting_bytes);
+    void set_quota(std::uint64_t bytes) { quota_ = bytes; } // of the account
+    // Tells of the files that wait because the account is full.
+    void notify_space_short(std::uint64_t waiting_files, std::uint64_t waiting_bytes);
     // Names the drive of a download that failed because its disk is full.
     void notify_disk_full(std::u16string_view path);
     void notify_quota_cleared();
@@ -45,6 +46,7 @@ private:
 
     engine_events& events_;
     const locale_module& locale_;
+    std::uint64_t quota_ = 0;
     throttle downloads_{60'000};
     throttle removals_{60'000};
     throttle space_{30 * 60'000};

@@ -5,6 +5,7 @@
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/crypto/digest.h"
+#include "plugin_support/files/paths.h"
 #include "sync_engine/base/text.h"
 #include "sync_engine/session/dispatcher/sync_dispatcher.h"
 
@@ -28,8 +29,7 @@ login_request make_login_request(const char16_t* name, const char16_t* password)
 
 // Returns nothing for a name that would lead anywhere but into a folder of the base.
 std::optional<file_path> account_folder(std::u16string_view base, std::u16string_view name) {
-    if (name.empty() || name == u"." || name == u".." || std::ranges::any_of(name, is_path_separator))
-        return std::nullopt;
+    if (!plugin_support::is_single_name(wide_to_utf8(name))) return std::nullopt;
     const auto full_base = platform::full_path(wide_to_utf8(base));
     if (!full_base) return std::nullopt;
     return file_path::from_utf8(*full_base).append(name);

@@ -105,7 +105,6 @@ void commit_cycle::on_commit_ok(const commit_answer& response) {
     state_.store_local_actions(all.accepted, std::max(response.root_version, state_.root_version()));
     if (!all.to_upload.empty()) uploads_.check_upload_in_sec(all.to_upload);
 
-    total_space_ = response.total_space;
     owner_.set_space(response.total_space, response.used_space);
     update_space_notice(all.is_space_short);
     owner_.on_commit_ended(all.wants_ping);
@@ -202,7 +201,7 @@ void commit_cycle::update_space_notice(bool is_short) {
 }
 
 void commit_cycle::notify_space_short() {
-    notices_.notify_space_short(total_space_, uploads_.queue_size(), uploads_.total_bytes());
+    notices_.notify_space_short(uploads_.queue_size(), uploads_.total_bytes());
 }
 
 } // namespace halvesta

@@ -92,7 +92,6 @@ private:
     std::set<std::string> refused_removals_; // action ids of removals that did not match what the service has
     std::optional<std::uint64_t> last_failure_; // the tick after which commits wait for a while
     bool space_full_ = false;
-    std::uint64_t total_space_ = 0;
 
     cmd_halvesta_commit_handler handler_;
 };

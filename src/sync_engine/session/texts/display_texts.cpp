@@ -1,33 +1,16 @@
 #include "sync_engine/session/texts/display_texts.h"
 
 #include "platform/settings/profile.h"
-#include "plugin_support/files/file_version.h"
 #include "plugin_support/files/folders.h"
-#include "plugin_support/files/paths.h"
+#include "plugin_support/machine/product_key.h"
+#include "plugin_support/text/size_text.h"
 #include "sync_engine/base/numbers.h"
 #include "sync_engine/base/text.h"
-#include "sync_engine/state/preferences/product_key.h"
 
-#include <algorithm>
-#include <charconv>
-#include <cmath>
 #include <cstdio>
 
 namespace halvesta {
 namespace {
-
-struct unit {
-    std::uint64_t first_value;
-    int shift;
-    const char16_t* name;
-};
-constexpr unit units[] = {{1'048'576'000, 30, u" GB"}, {1'024'000, 20, u" MB"}, {1000, 10, u" KB"}};
-
-// Returns null below the smallest unit.
-const unit* unit_for(std::uint64_t bytes) {
-    const auto found = std::ranges::find_if(units, [&](const unit& u) { return bytes >= u.first_value; });
-    return found == std::end(units) ? nullptr : found;
-}
 
 std::u16string time_stamp(const platform::calendar_time& time) {
     char text[40];
@@ -39,17 +22,13 @@ std::u16string time_stamp(const platform::calendar_time& time) {
 } // namespace
 
 std::u16string format_size_text(std::uint64_t bytes) {
-    const unit* const in = unit_for(bytes);
-    if (!in) return uint64_to_wstring(bytes) + u" B";
-    const auto value = static_cast<float>(std::ldexp(static_cast<double>(bytes), -in->shift));
-    char text[32]; // to_chars, because printf would follow the program's locale
-    const char* const end = std::to_chars(text, std::end(text), value, std::chars_format::fixed, 2).ptr;
-    return utf8_to_wide({text, end}) + in->name;
+    return utf8_to_wide(plugin_support::size_text(bytes, " "));
 }
 
 std::u16string format_speed_text(std::uint64_t bytes_per_second) {
-    const unit* const in = unit_for(bytes_per_second);
-    return in ? uint64_to_wstring(bytes_per_second >> in->shift) + in->name + u"/s" : u"< 1 KB/s";
+    const plugin_support::size_unit in = plugin_support::unit_of_size(bytes_per_second);
+    if (in.shift == 0) return u"< 1 KB/s";
+    return uint64_to_wstring(bytes_per_second >> in.shift) + u' ' + utf8_to_wide(in.name) + u"/s";
 }
 
 std::string_view file_state_name(file_state state) {
@@ -80,9 +59,7 @@ std::u16string make_conflict_name(std::u16string_view path, const locale_module&
 }
 
 std::u16string version_text() {
-    const std::string installed = read_product_reg_value("Version");
-    return utf8_to_wide(
-        installed.empty() ? plugin_support::file_version_string(plugin_support::get_exe_path()) : installed);
+    return utf8_to_wide(plugin_support::product_version());
 }
 
 std::u16string version_header(const locale_module& locale) {

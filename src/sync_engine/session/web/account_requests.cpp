@@ -1,10 +1,10 @@
 #include "sync_engine/session/web/account_requests.h"
 
 #include "plugin_support/crypto/digest.h"
+#include "plugin_support/machine/product_key.h"
 #include "plugin_support/url/url_codec.h"
 #include "sync_engine/base/cmd.h"
 #include "sync_engine/base/numbers.h"
-#include "sync_engine/state/preferences/product_key.h"
 
 #include <array>
 #include <nlohmann/json.hpp>
@@ -32,7 +32,7 @@ std::string signature_of(std::string text) {
 
 std::string register_document(const std::string& user_name, const std::string& password_text) {
     using json = nlohmann::ordered_json;
-    const std::string channel = read_channel();
+    const std::string channel = plugin_support::read_channel();
     const json account{{"user", user_name},
                        {"pwd", password_text},
                        {"v", channel},

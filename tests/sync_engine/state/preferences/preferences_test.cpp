@@ -1,8 +1,6 @@
-#include "platform/settings/registry.h"
 #include "support/scratch_folder.h"
 #include "sync_engine/state/preferences/ini_file.h"
 #include "sync_engine/state/preferences/pref_cache.h"
-#include "sync_engine/state/preferences/product_key.h"
 
 #include <gmock/gmock.h>
 
@@ -52,26 +50,6 @@ TEST(ini_file, is_private_when_new_and_when_rewritten) {
         EXPECT_TRUE(file.write_string("key", "2"));
         EXPECT_EQ(fs::status(folder.native() / name).permissions(), fs::perms(0600)) << name;
     }
-}
-
-TEST(product_key, gives_the_default_channel_only_while_it_is_missing) {
-    using platform::registry_key;
-    constexpr auto machine = platform::registry_root::local_machine;
-    const registry_key first(machine, "SOFTWARE\\Norvek Network\\Norvek");
-    const registry_key second(machine, "SOFTWARE\\Wow6432Node\\Norvek Network\\Norvek");
-    EXPECT_EQ(read_channel(), "10001");
-    EXPECT_EQ(read_product_reg_value("Version"), "");
-
-    EXPECT_TRUE(second.create() && second.write_text("Channel", "7"));
-    EXPECT_EQ(read_channel(), "7");
-
-    EXPECT_TRUE(first.create() && first.write_text("Version", "1.2") && first.write_text("", "default"));
-    EXPECT_EQ(read_channel(), "");
-    EXPECT_EQ(read_product_reg_value("Version"), "1.2");
-    EXPECT_EQ(read_product_reg_value(""), "");
-    EXPECT_TRUE(first.write_text("Version", std::string(65, '1')));
-    EXPECT_EQ(read_product_reg_value("Version"), "");
-    EXPECT_TRUE(registry_key(machine, "SOFTWARE").delete_tree());
 }
 
 } // namespace

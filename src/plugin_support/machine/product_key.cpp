@@ -1,10 +1,12 @@
-#include "sync_engine/state/preferences/product_key.h"
+#include "plugin_support/machine/product_key.h"
 
 #include "platform/settings/registry.h"
+#include "plugin_support/files/file_version.h"
+#include "plugin_support/files/paths.h"
 
 #include <optional>
 
-namespace halvesta {
+namespace plugin_support {
 namespace {
 
 constexpr const char* default_channel = "10001";
@@ -37,4 +39,9 @@ std::string read_channel() {
     return key ? read_value(*key, "Channel") : default_channel;
 }
 
-} // namespace halvesta
+std::string product_version() {
+    const std::string installed = read_product_reg_value("Version");
+    return installed.empty() ? file_version_string(get_exe_path()) : installed;
+}
+
+} // namespace plugin_support
