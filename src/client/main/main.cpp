@@ -1,5 +1,5 @@
 // Starts the host and prints its plug-ins as they load and unload, until it is asked to quit.
-#include "client/plugin_log.h"
+#include "client/main/plugin_log.h"
 #include "platform/process/quit_request.h"
 #include "platform/threads/message_queue.h"
 #include "plugin_support/com/module.h"

@@ -1,4 +1,4 @@
-#include "client/plugin_log.h"
+#include "client/main/plugin_log.h"
 
 #include "plugin_support/com/string_setter.h"
 

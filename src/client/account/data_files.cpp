@@ -1,0 +1,127 @@
+#include "client/account/data_files.h"
+
+#include "client/text/conversions.h"
+#include "interfaces/halvesta.h"
+#include "platform/com/bstr.h"
+#include "platform/files/directory.h"
+#include "platform/files/whole_file.h"
+#include "platform/settings/profile.h"
+#include "platform/text/text.h"
+#include "plugin_support/com/string_setter.h"
+#include "plugin_support/files/folders.h"
+#include "plugin_support/files/paths.h"
+#include "plugin_support/text/decimal.h"
+
+#include <optional>
+
+namespace client {
+namespace {
+
+constexpr std::string_view section = "property";
+
+std::string account_root() {
+    return GetDataFolder(/*common=*/false) + "\\account";
+}
+
+// Returns the path of a file in the account's folder, or nullopt for a name that would lead elsewhere.
+std::optional<std::string> account_file(std::string_view account, std::string_view file) {
+    if (!plugin_support::is_single_name(account)) return std::nullopt;
+    return account_root().append("\\").append(account).append("\\").append(file);
+}
+
+} // namespace
+
+std::string GetDataFolder(bool common) {
+    std::string folder = plugin_support::get_app_data_dir(/*create=*/false, common);
+    folder.pop_back(); // the separator
+    return folder;
+}
+
+user_profile user_profile::InitUserProfile() {
+    const std::string folder = GetDataFolder(/*common=*/false) + "\\bin";
+    platform::create_directory_tree(folder, platform::folder_access::owner_only);
+    return user_profile(folder + "\\user.db");
+}
+
+std::string user_profile::read(std::string_view key) const {
+    return platform::read_profile(path_, section, key).value_or("");
+}
+
+void user_profile::write(std::string_view key, std::string_view value) const {
+    platform::write_profile(path_, section, key, value);
+}
+
+std::string user_profile::GetUserAccount() const {
+    return read("acc");
+}
+void user_profile::SetUserAccount(std::string_view name) const {
+    write("acc", name);
+}
+std::string user_profile::GetUserFlag() const {
+    return read("flag");
+}
+void user_profile::SetUserFlag(std::string_view flag) const {
+    write("flag", flag);
+}
+bool user_profile::IsUserFlagSet() const {
+    return GetUserFlag() == "Y";
+}
+std::string user_profile::GetUserSyncDir() const {
+    return read("syncdir");
+}
+void user_profile::SetUserSyncDir(std::string_view folder) const {
+    write("syncdir", folder);
+}
+
+void user_profile::write_space(std::uint64_t used, std::uint64_t total) const {
+    if (!IsUserFlagSet()) return;
+    const std::uint64_t free = used < total ? total - used : 0;
+    const std::string used_percentage = FormatPercent(used, total);
+    const std::string used_text = FormatSize(used) + "  " + used_percentage;
+    const std::string free_text = FormatSize(free) + "  " + FormatPercent(free, total);
+    const std::string total_text = FormatSize(total);
+    const std::string number = std::to_string(plugin_support::string_to_long(used_percentage));
+    const platform::profile_value values[] = {
+        {"ust", used_text}, {"lst", free_text}, {"mst", total_text}, {"pe", number}};
+    platform::write_profile(path_, section, values);
+}
+
+bool OpenAccountStore(IHalvesta2* engine, std::string_view account) {
+    if (!engine || !plugin_support::is_single_name(account)) return false;
+    return engine->OpenAccountData(platform::to_utf16(account_root()).c_str(),
+                                   platform::to_utf16(account).c_str()) == S_OK;
+}
+
+bool AccountHasSyncFolder(IHalvesta2* engine, std::string_view account) {
+    const auto store = account_file(account, "pref.db");
+    return engine && store && platform::get_file_info(*store) && !GetStoredSyncFolder(engine).empty();
+}
+
+bool DeleteAccountInfoFile(std::string_view account) {
+    const auto file = account_file(account, "info.dat");
+    return file && platform::delete_whole_file(*file);
+}
+
+bool DeleteCommonDataFile() {
+    return platform::delete_whole_file(GetDataFolder(/*common=*/true) + "\\norvek.dat");
+}
+
+bool ForgetLogin(IHalvesta2* engine) {
+    const bool is_forgotten = engine && engine->ForgetPassword() >= 0;
+    DeleteCommonDataFile();
+    return is_forgotten;
+}
+
+std::string GetStoredAccountName(IHalvesta2* engine) {
+    std::string name, digest;
+    plugin_support::CStringSetter set_name(&name), set_digest(&digest);
+    return engine && engine->GetAccount(&set_name, &set_digest) == S_OK ? name : "";
+}
+
+std::string GetStoredSyncFolder(IHalvesta2* engine) {
+    platform::unique_bstr folder;
+    if (!engine || engine->GetSyncFolder(folder.out()) != S_OK) return {};
+    return platform::to_utf8(platform::view(folder.get()));
+}
+
+} // namespace client
