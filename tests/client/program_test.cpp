@@ -1,97 +1,176 @@
-#include "support/scratch_folder.h"
+#include "client/account/data_files.h"
+#include "client/program.h"
+#include "started_program.h"
+#include "support/environment.h"
+#include "support/storage_service.h"
 
-#include <array>
-#include <csignal>
-#include <cstdio>
-#include <cstdlib>
-#include <filesystem>
-#include <gtest/gtest.h>
-#include <string_view>
-#include <sys/wait.h>
-#include <unistd.h>
-#include <utility>
+#include <algorithm>
+#include <fstream>
+#include <functional>
+#include <gmock/gmock.h>
+#include <thread>
 
 namespace {
 
-std::filesystem::path build_folder() {
-    return std::filesystem::read_symlink("/proc/self/exe").parent_path();
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+using testing::Not;
+using words = std::vector<std::string>;
+
+bool wait_until(const std::function<bool()>& condition) {
+    for (int tries = 0; !condition(); ++tries) {
+        if (tries == 12'000) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    return true;
 }
 
-// Norvek as it is started in a shell, with its output in a pipe.
-class started_norvek {
-public:
-    explicit started_norvek(const std::filesystem::path& folder = build_folder()) {
-        std::array<int, 2> ends;
-        if (pipe(ends.data()) != 0) std::abort();
-        const auto program = folder / "Norvek";
-        process_ = fork();
-        if (process_ == 0) {
-            dup2(ends[1], STDOUT_FILENO);
-            close(ends[0]);
-            close(ends[1]);
-            execl(program.c_str(), program.c_str(), nullptr);
-            _exit(127);
-        }
-        close(ends[1]);
-        output_ = fdopen(ends[0], "r");
+// Returns true once SIGTERM makes the process end in order.
+bool handles_quit_request(pid_t process) {
+    std::ifstream status("/proc/" + std::to_string(process) + "/status");
+    for (std::string name; status >> name;) {
+        std::uint64_t caught = 0;
+        if (name == "SigCgt:" && status >> std::hex >> caught) return caught >> (SIGTERM - 1) & 1;
     }
-    started_norvek(const started_norvek&) = delete;
-    started_norvek& operator=(const started_norvek&) = delete;
-    ~started_norvek() {
-        if (output_) std::fclose(output_);
-        if (process_ > 0) end(SIGKILL);
+    return false;
+}
+
+// An installation of the program, and a user with an account on a storage service.
+class norvek : public testing::Test {
+protected:
+    norvek() {
+        const fs::path built = fs::read_symlink("/proc/self/exe").parent_path();
+        for (const char* const program : {"Norvek", "sync_driver"})
+            fs::copy_file(built / program, installation_.native() / program);
+        for (const auto& file : fs::directory_iterator(built)) // they look for the rest beside themselves
+            if (file.is_directory() || file.path().extension() == ".dll" || file.path().extension() == ".so")
+                fs::create_symlink(file, installation_.native() / file.path().filename());
+        write_settings();
     }
 
-    bool prints(std::string_view text) {
-        std::array<char, 256> line;
-        while (std::fgets(line.data(), line.size(), output_))
-            if (std::string_view(line.data()).find(text) != std::string_view::npos) return true;
-        return false;
+    void write_settings(const std::string& more = {}) const {
+        installation_.write("i18n_config.ini", service.client_settings() + more);
     }
-    void stop_reading() { std::fclose(std::exchange(output_, nullptr)); }
 
-    // Returns the exit status, as waitpid reports it.
-    int end(int signal) {
-        int status = 0;
-        kill(process_, signal);
-        waitpid(std::exchange(process_, 0), &status, 0);
-        return status;
+    // Signs up, and leaves the account as a log-in window would.
+    void store_account() const {
+        running_program driver(path_of("sync_driver") + " --register anna secret " +
+                               folder.native().string());
+        driver.find_line("status\t0\t0");
+        profile.SetUserAccount("anna");
     }
+
+    started_program start(const words& arguments = {}, words command = {"QT_QPA_PLATFORM=offscreen"}) const {
+        command.push_back(path_of("Norvek"));
+        command.insert(command.end(), arguments.begin(), arguments.end());
+        return {std::move(command), errors_};
+    }
+    // Starts the program, and returns when it has logged in.
+    started_program log_in(const words& arguments = {},
+                           const words& command = {"QT_QPA_PLATFORM=offscreen"}) const {
+        profile.SetUserFlag("");
+        started_program program = start(arguments, command);
+        EXPECT_TRUE(wait_until([&] { return profile.IsUserFlagSet(); })) << errors();
+        return program;
+    }
+    std::string errors() const { return content_on_disk(errors_); }
+
+    // Returns true when another computer of the account gets a file that is made here.
+    bool syncs() const {
+        folder.write("new", "text");
+        const scratch_folder home;
+        const running_program other(
+            "env XDG_CONFIG_HOME=" + home.native().string() + " XDG_DATA_HOME=" + home.native().string() +
+            " " + path_of("sync_driver") + " anna secret " + home.native().string() + "/sync");
+        fs::create_directory(home.native() / "sync");
+        return wait_until([&] { return content_on_disk(home.native() / "sync/new") == "text"; });
+    }
+
+    const storage_service service{"--may-switch"};
+    const scratch_folder folder;
 
 private:
-    pid_t process_ = 0;
-    std::FILE* output_ = nullptr;
+    std::string path_of(const char* file) const { return installation_.native() / file; }
+
+    const scratch_folder installation_, data_;
+    const std::string errors_ = path_of("errors");
+    const environment settings_{
+        {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM",
+         "DBUS_SESSION_BUS_ADDRESS", "LSAN_OPTIONS"},
+        {{"XDG_CONFIG_HOME", data_.native()},
+         {"XDG_DATA_HOME", data_.native()},
+         {"LSAN_OPTIONS", "suppressions=" LEAK_SUPPRESSIONS ":print_suppressions=0"}}};
+
+protected:
+    const client::user_profile profile = client::user_profile::InitUserProfile();
 };
 
-TEST(norvek, unloads_its_plugins_before_it_ends) {
-    started_norvek norvek;
-    ASSERT_TRUE(norvek.prints("loaded Halvesta.dll"));
-    ASSERT_TRUE(
-        norvek.prints("Missing: the update control\n")); // and not the engine, whose load may still fail
-    ASSERT_TRUE(norvek.prints("runs. Ctrl-C ends it."));
-    EXPECT_EQ(norvek.end(SIGINT), 0);
-    EXPECT_TRUE(norvek.prints("unloaded Halvesta.dll"));
-    EXPECT_TRUE(norvek.prints("unloaded Sibbet.dll"));
+TEST_F(norvek, logs_in_by_itself_and_syncs) {
+    store_account();
+    started_program program = log_in();
+    EXPECT_TRUE(syncs());
+    EXPECT_EQ(program.end(SIGTERM), 0);
+    EXPECT_EQ(profile.GetUserFlag(), "N");
+    EXPECT_EQ(profile.GetUserAccount(), "anna");
+    EXPECT_THAT(errors(), Not(HasSubstr("Norvek")));
 }
 
-// A timer loads this plug-in, and in UI mode timers fire only while the main thread dispatches its messages.
-TEST(norvek, runs_the_frame_in_ui_mode) {
-    const scratch_folder folder;
-    for (const char* const file :
-         {"Norvek", "libplatform.so", "Yemmet.dll", "Pindrel.dll", "framework.dll", "Sibbet.dll"})
-        copy_file(build_folder() / file, folder.native() / file);
-    folder.write("i18n_config.ini", "[asyn_frame_i]\nrun_in_ui_thread_o=1\n");
-    started_norvek norvek(folder.native());
-    ASSERT_TRUE(norvek.prints("loaded Sibbet.dll"));
-    EXPECT_EQ(norvek.end(SIGINT), 0);
-    EXPECT_TRUE(norvek.prints("unloaded Sibbet.dll"));
+// The engine then runs on the thread of the windows.
+TEST_F(norvek, logs_in_in_ui_mode) {
+    store_account();
+    write_settings("[asyn_frame_i]\nrun_in_ui_thread_o=1\n");
+    EXPECT_EQ(log_in().end(SIGINT), 0);
 }
 
-TEST(norvek, shuts_down_cleanly_when_its_output_pipe_is_closed) {
-    started_norvek norvek;
-    ASSERT_TRUE(norvek.prints("loaded Sibbet.dll"));
-    norvek.stop_reading();
-    EXPECT_EQ(norvek.end(SIGTERM), 0);
+TEST_F(norvek, runs_once_however_often_it_is_started) {
+    store_account();
+    std::vector<started_program> programs;
+    for (int i = 0; i < 20; ++i) programs.push_back(start());
+    const auto others = [&] { return std::ranges::partition(programs, &started_program::runs); };
+    ASSERT_TRUE(wait_until([&] { return others().size() == 19; }));
+    for (started_program& other : others()) EXPECT_EQ(other.wait(), 0);
+    EXPECT_EQ(start({}, {}).wait(), 0); // without a display
+    EXPECT_TRUE(wait_until([&] { return profile.IsUserFlagSet(); }));
+    EXPECT_EQ(programs.front().end(SIGTERM), 0);
+    EXPECT_THAT(errors(), Not(HasSubstr("Norvek")));
+}
+
+TEST_F(norvek, starts_again_after_it_was_killed) {
+    store_account();
+    EXPECT_EQ(log_in().end(SIGKILL), 128 + SIGKILL);
+    EXPECT_EQ(log_in().end(SIGHUP), 0);
+}
+
+TEST_F(norvek, can_be_ended_while_it_waits_for_the_desktop) {
+    started_program program = start({"quickmere_auto_startup"});
+    ASSERT_TRUE(wait_until([&] { return handles_quit_request(program.process()); }));
+    EXPECT_EQ(program.end(SIGTERM), 0);
+}
+
+TEST_F(norvek, loses_nothing_when_its_display_vanishes) {
+    store_account();
+    running_program screen("Xvfb -displayfd 1 -nolisten tcp 2>/dev/null");
+    const std::string display = "DISPLAY=:" + std::to_string(std::stoi(screen.find_line("")));
+    started_program program = log_in({}, {display, "QT_QPA_PLATFORM=xcb"});
+    screen.kill_now();
+    EXPECT_EQ(program.wait(), 1);
+    started_program next = log_in();
+    EXPECT_TRUE(syncs());
+    EXPECT_EQ(next.end(SIGTERM), 0);
+}
+
+TEST_F(norvek, restarts_itself_when_the_service_wants_the_password_again) {
+    store_account();
+    service.set_switches("login error 10203 x1");
+    started_program program = start();
+    // The second run, in the same process, asks the user to log in.
+    ASSERT_TRUE(wait_until([&] { return profile.GetUserAccount().empty(); }));
+    EXPECT_EQ(program.end(SIGTERM), 0);
+}
+
+TEST_F(norvek, says_in_one_line_why_it_cannot_start) {
+    EXPECT_EQ(start({}, {}).wait(), client::cannot_start);
+    EXPECT_EQ(errors(), "Norvek cannot start: there is no display that it can open.\n");
 }
 
 } // namespace

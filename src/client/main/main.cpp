@@ -1,57 +1,67 @@
-// Starts the host and prints its plug-ins as they load and unload, until it is asked to quit.
-#include "client/main/plugin_log.h"
+#include "client/start/command_line.h"
+#include "client/start/exit_guard.h"
+#include "client/start/installation.h"
+#include "client/start/run.h"
+#include "client/start/single_instance.h"
+#include "client/start/start_failure.h"
+#include "client/text/locale.h"
 #include "platform/process/quit_request.h"
-#include "platform/threads/message_queue.h"
-#include "plugin_support/com/module.h"
-#include "plugin_support/files/file_version.h"
 
 #include <iostream>
 
+namespace client {
 namespace {
 
-struct wanted_service {
-    guid id;
-    const char* name;
+struct program_end {
+    exit_code code;
+    bool restarts = false;
 };
 
-// The services that the program needs from its plug-ins.
-constexpr wanted_service wanted_services[] = {
-    {"{1C8F7FCA-A638-4875-B979-0DC14C4A6791}"_guid, "the update control"},
-    {"{45A935AA-9822-4FA5-9DE3-579E76522C94}"_guid, "the sync engine"},
-};
+// Runs the program with its host, and returns when both have ended.
+exit_code run_with_host(application& gui, program& norvek, std::string_view arguments) {
+    if (const load_error error = norvek.service.Init(); error != load_error::none)
+        throw start_failure(std::string(describe(error)));
+    if (!norvek.service.GetSyncEngine())
+        std::cerr << "Norvek cannot sync: Halvesta.dll is missing or fails." << std::endl;
+    norvek.settings.Load();
+    norvek.observer->EnableTaskbarTips = norvek.settings.EnableTaskbarTips;
+    norvek.statistics.ReportPreviousSession();
 
-void print_what_is_missing(IDownloadLib& host) {
-    std::string missing;
-    for (const auto& [id, name] : wanted_services) {
-        com_ptr<IUnknown> service;
-        host.QueryObject(id, service.out_void());
-        if (!service) missing.append(missing.empty() ? "" : ", ").append(name);
+    const exit_code code = Run(gui, norvek, arguments);
+    norvek.settings.Save();
+    norvek.service.Uninit();
+    return code;
+}
+
+program_end start(int count, char** arguments) {
+    const std::string tail = join_arguments({arguments, static_cast<std::size_t>(count)});
+    if (!CLocaleModule::Instance().Load(0)) throw start_failure("there is no Locales/zh-CN.dll beside it");
+    RegisterCrashHandler();
+    const single_instance instance(tail);
+    if (!instance.is_first()) {
+        show_running_program();
+        return {quit_by_request};
     }
-    if (!missing.empty()) std::cout << "Missing: " << missing << std::endl;
+    DeleteOldOverlayCopies();
+
+    const platform::unique_handle quit_request = platform::create_quit_request();
+    application gui(count, arguments, quit_request.get());
+    const exit_guard guard;
+    program norvek;
+    const exit_code code = run_with_host(gui, norvek, tail);
+    return {code, norvek.RestartOnExit};
 }
 
 } // namespace
+} // namespace client
 
-int main() {
-    const platform::unique_handle quit = platform::create_quit_request();
-    const plugin_support::module_object<IDownloadLib> host("Pindrel.dll", CLSID_DownloadLib);
-    if (!host) {
-        std::cerr << "Norvek cannot start: there is no Pindrel.dll beside it." << std::endl;
-        return 1;
+int main(int count, char** arguments) {
+    try {
+        const client::program_end end = client::start(count, arguments);
+        if (end.restarts) client::RestartSelf();
+        return end.code;
+    } catch (const client::start_failure& failure) {
+        std::cerr << "Norvek cannot start: " << failure.what() << '.' << std::endl;
+        return client::cannot_start;
     }
-
-    const auto log = platform::make_object<client::plugin_log>(*host);
-    host->Advise(log.get());
-    const bool started = succeeded(host->Init({}));
-    if (started) {
-        print_what_is_missing(*host);
-        std::cout << "Norvek " << plugin_support::file_version_string(platform::program_path())
-                  << " runs. Ctrl-C ends it." << std::endl;
-        platform::dispatch_messages_until(quit.get()); // in UI mode this is the frame thread
-    } else {
-        std::cerr << "Norvek cannot start: its framework is missing or fails." << std::endl;
-    }
-    host->Uninit();
-    host->Unadvise(log.get());
-    return started ? 0 : 1;
 }

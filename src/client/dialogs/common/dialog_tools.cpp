@@ -1,0 +1,97 @@
+#include "client/dialogs/common/dialog_tools.h"
+
+#include "client/dialogs/common/colors.h"
+#include "client/messages.h"
+#include "client/text/locale.h"
+
+#include <QEvent>
+#include <QScreen>
+#include <algorithm>
+
+namespace client {
+namespace {
+
+constexpr std::uint32_t product_name = 213;
+
+// Lets a window grow when a longer text needs more lines.
+class growing : public QObject {
+public:
+    explicit growing(QWidget& window) : QObject(&window) { window.installEventFilter(this); }
+
+    static void grow(QWidget& window) {
+        window.resize(window.width(), std::max(window.height(), window.heightForWidth(window.width())));
+    }
+
+private:
+    bool eventFilter(QObject* window, QEvent* event) override {
+        if (event->type() == QEvent::LayoutRequest) grow(static_cast<QWidget&>(*window));
+        return false;
+    }
+};
+
+} // namespace
+
+QLabel* make_label(std::uint32_t text, QWidget* control) {
+    const QString words = LoadLocaleString(text);
+    auto* const label = new QLabel(words);
+    label->setBuddy(control);
+    control->setAccessibleName(QString(words).remove('&').remove(':').remove(u'：'));
+    return label;
+}
+
+QVBoxLayout* make_window_layout(QWidget& window) {
+    constexpr int margin = 16;
+    auto* const layout = new QVBoxLayout(&window);
+    layout->setContentsMargins(margin, margin, margin, margin);
+    layout->setSpacing(margin);
+    return layout;
+}
+
+void open_window(QWidget& window) {
+    if (window.windowTitle().isEmpty()) window.setWindowTitle(LoadLocaleString(product_name));
+    if (!window.testAttribute(Qt::WA_Resized)) {
+        window.adjustSize();
+        growing::grow(window); // adjustSize() stops at two thirds of the screen
+    }
+    new growing(window);
+    if (!window.testAttribute(Qt::WA_Moved))
+        window.move(window.screen()->availableGeometry().center() - window.rect().center());
+    bring_to_front(window);
+}
+
+void bring_to_front(QWidget& window) {
+    window.setWindowState(window.windowState() & ~Qt::WindowMinimized);
+    window.show();
+    window.raise();
+    window.activateWindow();
+}
+
+void ask(QWidget& window, std::uint32_t text, std::function<void()> on_yes, QMessageBox::Icon icon) {
+    auto* const question = new QMessageBox(icon, LoadLocaleString(product_name), LoadLocaleString(text),
+                                           QMessageBox::Yes | QMessageBox::No, &window);
+    question->setTextFormat(Qt::PlainText);
+    question->setDefaultButton(QMessageBox::No);
+    question->setAttribute(Qt::WA_DeleteOnClose);
+    QObject::connect(question, &QMessageBox::finished, &window, [on_yes = std::move(on_yes)](int answer) {
+        if (answer == QMessageBox::Yes) on_yes();
+    });
+    question->open(); // modal for the window only: an application-modal one would lock the tray icon
+}
+
+void end_program_now(program& owner) {
+    platform::post_window_message(owner.observer->MainWindowHandle, {.number = end_program});
+}
+
+void restart_program_now(program& owner) {
+    owner.RestartOnExit = true;
+    end_program_now(owner);
+}
+
+void apply_dialog_color(QWidget& dialog) {
+    if (is_dark(dialog.palette())) return;
+    QPalette colors = dialog.palette();
+    colors.setColor(QPalette::Window, QColor(252, 252, 254));
+    dialog.setPalette(colors);
+}
+
+} // namespace client

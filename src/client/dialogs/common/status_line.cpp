@@ -1,0 +1,24 @@
+#include "client/dialogs/common/status_line.h"
+
+#include "client/dialogs/common/colors.h"
+#include "client/text/locale.h"
+
+#include <QApplication>
+
+namespace client {
+
+status_line::status_line(QWidget* parent) : CSkinXStatic(parent) {
+    setWordWrap(true);
+}
+
+void status_line::show_error(std::uint32_t text) {
+    SetTextColor(error_color(QApplication::palette()));
+    setText(LoadLocaleString(text));
+}
+
+void status_line::show_progress(std::uint32_t text) {
+    SetTextColor({});
+    setText(LoadLocaleString(text));
+}
+
+} // namespace client

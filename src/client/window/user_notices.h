@@ -1,0 +1,32 @@
+#pragma once
+
+#include "client/program.h"
+#include "client/window/web_pages.h"
+
+#include <string_view>
+
+namespace client {
+
+// Words the notices that the main window shows, and does what a click on one stands for.
+class user_notices {
+public:
+    user_notices(program& owner, const web_pages& pages) : program_(owner), pages_(pages) {}
+
+    void OnFileNotice();   // shows LastNotice
+    void on_notify_text(); // shows NotifyText: what cannot be synced
+    void show_already_running();
+    void show_message(const QString& text); // from another program
+
+    void OnNotifyClicked(bool stays) const; // on the notice that stays, or on the other one
+
+private:
+    // `notice` says what a click does.
+    void show(const QString& title, const QString& body, int milliseconds, notice_record notice);
+
+    program& program_;
+    const web_pages& pages_;
+    // What the user sees now. LastNotice may be a later one.
+    notice_record staying_, passing_;
+};
+
+} // namespace client

@@ -1,0 +1,43 @@
+#include "client/text/locale.h"
+
+#include "support/environment.h"
+
+#include <gtest/gtest.h>
+
+namespace client {
+namespace {
+
+TEST(locale, texts_are_those_of_the_user_s_language) {
+    CLocaleModule& module = CLocaleModule::Instance();
+    EXPECT_EQ(LoadLocaleString(276), ""); // nothing is loaded yet
+    for (const auto& [lang, text] : {std::pair{"en_US.UTF-8", "Syncing…"}, {"zh_CN.UTF-8", "正在同步…"}}) {
+        const environment language({"LC_ALL", "LC_MESSAGES", "LANG"}, {{"LANG", lang}});
+        ASSERT_TRUE(module.Load(0));
+        EXPECT_EQ(LoadLocaleString(276), text);
+        EXPECT_EQ(LoadLocaleString(99'999), "");
+    }
+    module.Release();
+}
+
+TEST(locale, pictures_are_found_by_the_name_of_the_chosen_library) {
+    CLocaleModule& module = CLocaleModule::Instance();
+    const std::pair<int, const char*> cases[] = {
+        {5, ""}, {0, "zh-CN"}, {1, "zh-TW"}, {2, "en-US"}, {-1, "en-US"}};
+    for (const auto& [language, name] : cases) {
+        EXPECT_TRUE(module.Load(language));
+        EXPECT_EQ(module.GetLanguageName(), name) << language;
+    }
+    module.Release();
+}
+
+TEST(locale, arguments_are_inserted_as_they_are) {
+    const environment language({"LC_ALL", "LC_MESSAGES", "LANG"}, {{"LANG", "C"}});
+    ASSERT_TRUE(CLocaleModule::Instance().Load(0));
+    EXPECT_EQ(FormatLocaleString(274, {"%s", "12.5%", "%1"}), "%s (12.5%) of %1 used");
+    EXPECT_EQ(FormatLocaleString(274, {"1GB"}), "1GB (%s) of %s used");
+    EXPECT_EQ(FormatLocaleString(276, {"unused"}), "Syncing…");
+    CLocaleModule::Instance().Release();
+}
+
+} // namespace
+} // namespace client

@@ -1,0 +1,144 @@
+#include "client/window/main_window.h"
+
+#include "client/event_loop.h"
+#include "client/shell/stand_in_program.h"
+#include "main_window_fixture.h"
+#include "platform/threads/message_queue.h"
+
+#include <QCloseEvent>
+#include <QDialog>
+#include <QPushButton>
+#include <gmock/gmock.h>
+
+namespace {
+
+using namespace client;
+using testing::ElementsAre;
+
+constexpr const char* log_in = "log in a_b@norvek.example 0123";
+
+TEST_F(main_window, logs_in_with_the_stored_account_and_starts_syncing) {
+    EXPECT_TRUE(window.AutoLogin());
+    engine->answer(4); // the log-in has begun
+    engine->answer(0);
+    ASSERT_TRUE(run_until([&] { return engine->calls.size() > 1; }));
+    EXPECT_THAT(engine->calls, ElementsAre(log_in, "start"));
+    EXPECT_EQ(norvek.profile.GetUserSyncDir(), folder.path());
+    EXPECT_EQ(norvek.profile.GetUserFlag(), "Y");
+}
+
+// The times between tries, in ticks: at least the stated ones, and not much longer.
+struct retry_case {
+    const char* name;
+    bool was_logged_in, has_store;
+    int result;
+    std::vector<std::uint64_t> pauses;
+};
+
+class retries : public main_window, public testing::WithParamInterface<retry_case> {};
+
+TEST_P(retries, come_after_the_stated_time) {
+    const auto& [name, was_logged_in, has_store, result, pauses] = GetParam();
+    if (was_logged_in) log_in_now();
+    engine->opening_times.clear();
+    engine->has_store = has_store;
+    engine->results.assign(pauses.size() + 1, result);
+    window.AutoLogin();
+    ASSERT_TRUE(run_until([&] { return engine->opening_times.size() > pauses.size(); }));
+    for (std::size_t i = 0; i < pauses.size(); ++i) {
+        const std::uint64_t pause = engine->opening_times[i + 1] - engine->opening_times[i];
+        EXPECT_GE(pause, pauses[i] * 9 / 10) << i;
+        if (pauses[i] == 0) {
+            EXPECT_LT(pause, 10'000) << i;
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, retries,
+                         testing::Values(retry_case{"unreachable", false, true, 2, {0, 0, 30'000, 30'000}},
+                                         retry_case{"timed_out", false, true, 5, {0, 0, 30'000}},
+                                         retry_case{"no_store", false, false, 0, {0, 0, 30'000}},
+                                         retry_case{"session_lost", true, true, 6, {10'000, 10'000}},
+                                         retry_case{"other_failure_later", true, true, 8, {0, 0, 30'000}}),
+                         [](const auto& info) { return info.param.name; });
+
+TEST_F(main_window, renews_a_lost_session_while_the_folder_is_missing) {
+    log_in_now();
+    remove(folder.native());
+    engine->results = {2};
+    window.AutoLogin();
+    EXPECT_TRUE(run_until([&] { return engine->calls.size() == 2; }));
+    EXPECT_THAT(engine->calls, ElementsAre(log_in, log_in));
+}
+
+TEST_F(main_window, restarts_without_the_password_when_the_service_or_a_database_asks_for_it) {
+    log_in_now();
+    engine->raise(&IHalvestaEvents::OnDatabaseError);
+    EXPECT_EQ(run(), quit_by_user);
+    EXPECT_TRUE(norvek.RestartOnExit);
+    EXPECT_THAT(engine->calls, ElementsAre("forget"));
+    EXPECT_EQ(norvek.profile.GetUserFlag(), "N");
+}
+
+TEST_F(main_window, pauses_and_resumes) {
+    choose(menu_command::pause);
+    choose(menu_command::pause);
+    EXPECT_THAT(engine->calls, ElementsAre("pause", "resume"));
+}
+
+// A dialog that refuses to close, and cannot keep the program from ending.
+class stubborn_dialog : public QDialog {
+    void closeEvent(QCloseEvent* event) override { event->ignore(); }
+    void reject() override {}
+};
+
+TEST_F(main_window, ends_from_inside_a_dialog) {
+    QTimer::singleShot(0, &window, [&] {
+        post(platform::close_window);
+        stubborn_dialog().exec();
+    });
+    EXPECT_EQ(run(), quit_by_close);
+}
+
+TEST_F(main_window, asks_before_it_ends_in_the_middle_of_syncing) {
+    log_in_now();
+    const auto question = [] { return qobject_cast<QMessageBox*>(QApplication::activeWindow()); };
+    set_status(status_icon::working);
+    choose(menu_command::exit);
+    ASSERT_TRUE(run_until([&] { return question() != nullptr; }));
+    EXPECT_FALSE(question()->isModal());
+    question()->defaultButton()->click();
+    ASSERT_TRUE(run_until([&] { return question() == nullptr; }));
+    EXPECT_FALSE(norvek.ended);
+
+    choose(menu_command::exit);
+    ASSERT_TRUE(run_until([&] { return question() != nullptr; }));
+    QTimer::singleShot(0, &window, [&] { question()->button(QMessageBox::Yes)->click(); });
+    EXPECT_EQ(run(), quit_by_user);
+}
+
+TEST_F(main_window, ends_without_a_question_when_all_is_synced_or_a_signal_asks) {
+    log_in_now();
+    set_status(status_icon::synced);
+    choose(menu_command::exit);
+    EXPECT_EQ(norvek.ended, quit_by_user);
+    window.quit(); // too late to change anything
+    EXPECT_EQ(norvek.ended, quit_by_user);
+}
+
+TEST_F(main_window, opens_pages_as_the_logged_in_user) {
+    stand_in_program browser("xdg-open");
+    log_in_now();
+    choose(menu_command::tasks);
+    EXPECT_THAT(engine->calls, ElementsAre("auth code"));
+    engine->raise(&IHalvestaEvents::OnAuthCode, auth_result::ok, 2u, "5A", 42ull, 2u, "C0");
+    platform::dispatch_messages();
+    EXPECT_EQ(browser.next_report(),
+              "[http://www.norvek.example/loginbyclient.php?email=a_b%40norvek.example&uid=42&sessionid=5A&"
+              "rid=C0&jump=task%20]");
+    engine->raise(&IHalvestaEvents::OnAuthCode, auth_result::failed, 0u, "", 0ull, 0u, "");
+    platform::dispatch_messages();
+    EXPECT_EQ(browser.next_report(), "[http://www.norvek.example/html/jump.html?jump=task%20]");
+}
+
+} // namespace
