@@ -11,6 +11,7 @@
 #include "client/dialogs/wizard/user_wizard.h"
 
 #include <QApplication>
+#include <QPixmapCache>
 
 namespace client {
 
@@ -25,6 +26,8 @@ bool program_dialogs::open(Arguments&... arguments) {
 void program_dialogs::show(QWidget* window) {
     open_.add(window);
     window->setAttribute(Qt::WA_DeleteOnClose);
+    // Qt keeps the pictures of its controls, but the next window draws its own again.
+    connect(window, &QObject::destroyed, &QPixmapCache::clear);
     open_window(*window);
 }
 
