@@ -34,7 +34,7 @@ TIMEOUT = 60
 
 
 class Screen:
-    """What happens to the windows that no window manager touches: tray icons and menus."""
+    """What happens to tray icons and menus, and "Frame" when the window manager shows a window."""
 
     def __init__(self):
         self._watcher = subprocess.Popen(["stdbuf", "-oL", "xev", "-root", "-event", "substructure"],
@@ -53,6 +53,8 @@ class Screen:
                 window = found[1]
             if "override YES" in line:
                 self._events.put((kind, window))
+            elif kind == "Map" and "override NO" in line:
+                self._events.put(("Frame", window))
 
     def do(self, command):
         """Carries out a command of xdotool."""
@@ -77,8 +79,8 @@ class Screen:
 
 
 @contextlib.contextmanager
-def running(name):
-    process = subprocess.Popen([PROGRAMS[name]], stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+def running(command):
+    process = subprocess.Popen(command, stdin=subprocess.PIPE, stdout=subprocess.PIPE)
     try:
         yield process
     finally:
@@ -86,17 +88,17 @@ def running(name):
         process.communicate()
 
 
-def time_start(screen, name):
+def time_start(screen, command, event):
     """Returns milliseconds."""
     screen.forget()
     started = time.perf_counter()
-    with running(name) as process:
-        process.stdout.readline() if name == "sync_driver" else screen.wait_for("Reparent")
+    with running(command) as process:
+        process.stdout.readline() if command == PROGRAMS["sync_driver"] else screen.wait_for(event)
         return (time.perf_counter() - started) * 1000
 
 
-def measure_start(screen):
-    rounds = [[time_start(screen, name) for name in PROGRAMS] for _ in range(STARTS)]
+def measure_start(screen, programs=PROGRAMS, event="Reparent"):
+    rounds = [[time_start(screen, command, event) for command in programs.values()] for _ in range(STARTS)]
     compare("start", "ms", *map(statistics.median, zip(*rounds)))
 
 
@@ -116,14 +118,18 @@ def count_wakes(process):
                for status in Path(f"/proc/{process.pid}/task").glob("*/status"))
 
 
+def measure_wakes(processes):
+    """Returns how often each process wakes in a second."""
+    before = [count_wakes(process) for process in processes]
+    time.sleep(IDLE_SECONDS)
+    return [(count_wakes(process) - count) / IDLE_SECONDS for process, count in zip(processes, before)]
+
+
 def measure_idle(_):
     with contextlib.ExitStack() as stack:
-        processes = [stack.enter_context(running(name)) for name in PROGRAMS]
+        processes = [stack.enter_context(running(command)) for command in PROGRAMS.values()]
         time.sleep(SETTLE_SECONDS)
-        before = [count_wakes(process) for process in processes]
-        time.sleep(IDLE_SECONDS)
-        norvek, driver, empty = ((count_wakes(process) - count) / IDLE_SECONDS
-                                 for process, count in zip(processes, before))
+        norvek, driver, empty = measure_wakes(processes)
         compare("memory", "MiB", *map(private_memory, processes))
     print(f"wakes a second: {norvek:.1f}; sync_driver {driver:.1f}, empty program {empty:.1f} "
           "(aim: at most 1 more than sync_driver)", flush=True)
@@ -144,7 +150,7 @@ def time_menu(screen):
 
 def measure_menu(screen):
     screen.forget()
-    with running("Norvek"):
+    with running(PROGRAMS["Norvek"]):
         icon = screen.wait_for("Reparent")
         make_files(Path(os.environ["HOME"]) / "Norvek" / "many", FILES, IN_EACH_FOLDER)
         screen.do(f"mousemove --window {icon} 8 8")
