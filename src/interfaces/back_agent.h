@@ -2,8 +2,9 @@
 
 #include "interfaces/download_lib_utility.h"
 
-struct IBackAgentEvents;
 struct ICommandSender;
+
+struct IBackAgentEvents : IUnknown {}; // none is ever raised
 
 // The tracker agent: the client of the engine's servers.
 struct IBackAgent : IUnknown {

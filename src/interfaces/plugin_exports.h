@@ -1,5 +1,6 @@
 // The functions that every plug-in library exports. The host finds classes through its own table, so the two
-// registration functions have nothing to do.
+// registration functions only have something to do in the shell's libraries, which the file manager looks
+// for.
 #pragma once
 
 #include "interfaces/unknown.h"

@@ -6,7 +6,7 @@ struct IStatObject;
 struct IZuData;
 
 // Sends statistics records to the statistics server. Adding a source twice, or removing one that was not
-// added, gives E_UNEXPECTED.
+// added, gives E_UNEXPECTED. Sources are called on the frame thread, for which calls from other threads wait.
 struct IZuStatistics : IUnknown {
     static constexpr guid iid = "{772D1C1A-319C-4433-9DCE-2499CCBC503A}"_guid;
 

@@ -21,6 +21,8 @@ std::string_view error_message(std::uint32_t code) {
     case invalid_parameter: return "A parameter is not valid.";
     case disk_full: return "There is not enough space on the disk.";
     case invalid_name: return "The name is not valid.";
+    case library_not_found: return "The library does not exist.";
+    case not_a_library: return "The library cannot be loaded.";
     case directory_not_empty: return "The folder is not empty.";
     case name_too_long: return "The name is too long.";
     case file_too_large: return "The file is too large for the disk.";

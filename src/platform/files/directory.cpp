@@ -173,6 +173,7 @@ bool create_directory_tree(std::string_view path, folder_access access) {
     const std::uint32_t error_before = last_error();
     const auto full = full_path(path);
     if (!full) return false;
+    if (is_folder(*full)) return true;
 
     // Walk up to the first folder that exists or can be created, then create the rest downwards.
     const std::size_t root = std::string_view("C:\\").size();

@@ -108,6 +108,9 @@ using copy_progress = std::function<bool(std::uint64_t copied, std::uint64_t siz
 bool copy_file(std::string_view from, std::string_view to, if_exists target = if_exists::fail,
                const copy_progress& progress = {});
 
+// Creates a symbolic link to a file or folder. It replaces a file or link that has its name.
+bool create_link(std::string_view path, std::string_view target);
+
 // Deletes a file, or a symbolic link itself. Fails with access_denied for a folder.
 bool delete_file(std::string_view path);
 

@@ -3,10 +3,15 @@
 #include "platform/files/internal/native_place.h"
 #include "platform/internal/errno_table.h"
 #include "platform/internal/object_table.h"
+#include "platform/threads/clock.h"
+#include "platform/threads/internal/real_duration.h"
 #include "platform/threads/wait.h"
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
+#include <climits>
+#include <poll.h>
 #include <sys/epoll.h>
 #include <sys/file.h>
 #include <sys/socket.h>
@@ -18,6 +23,7 @@ namespace {
 
 constexpr std::size_t max_clients = 64;
 constexpr int max_waiting_clients = 64; // to be accepted
+constexpr std::uint32_t retry_interval = 5;
 
 bool fail_with_socket_error() {
     return report(socket_error(errno));
@@ -87,11 +93,25 @@ unique_descriptor listen_at(const socket_place& place) {
 bool is_same_user(int socket) {
     ucred peer{};
     socklen_t size = sizeof peer;
-    return getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == geteuid();
+    static const uid_t own = geteuid();
+    return getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == own;
 }
 
 bool write_message(int socket, std::string_view message) {
     return ::send(socket, message.data(), message.size(), MSG_NOSIGNAL) >= 0;
+}
+
+// Returns false if nothing comes in time.
+bool wait_for_message(int socket, std::uint32_t milliseconds) {
+    const auto end = std::chrono::steady_clock::now() + real_duration(milliseconds);
+    pollfd asked{socket, POLLIN, 0};
+    int ready;
+    do {
+        const auto left =
+            std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+        ready = ::poll(&asked, 1, static_cast<int>(std::clamp<std::int64_t>(left.count(), 0, INT_MAX)));
+    } while (ready < 0 && errno == EINTR);
+    return ready > 0;
 }
 
 // Returns an empty message at the end of the connection too, and nullopt, with errno set, on failure.
@@ -113,17 +133,24 @@ public:
     // Edge-triggered, so that a client that cannot be accepted does not keep the server awake.
     bool start() { return watch(listener_.get(), EPOLLIN | EPOLLET); }
 
-    void answer_client(const std::function<std::string(std::string_view)>& answer) {
+    bool answer_client(const std::function<std::string(std::string_view)>& answer) {
         epoll_event event;
-        if (epoll_wait(events_.get(), &event, 1, 0) != 1) return;
-        if (event.data.fd == listener_.get()) return accept_clients();
-        const auto client = std::ranges::find(clients_, event.data.fd, &unique_descriptor::get);
-        std::rotate(client, client + 1, clients_.end());
+        while (epoll_wait(events_.get(), &event, 1, 0) == 1) {
+            const int socket = event.data.fd;
+            if (socket == listener_.get()) {
+                accept_clients(); // the request often comes right behind
+                continue;
+            }
+            const auto client = std::ranges::find(clients_, socket, &unique_descriptor::get);
+            std::rotate(client, client + 1, clients_.end());
 
-        const int socket = event.data.fd;
-        const auto request = read_message(socket);
-        const bool has_ended = !request || (request->empty() && event.events & EPOLLRDHUP);
-        if (has_ended || !write_message(socket, answer(*request))) disconnect(clients_.end() - 1);
+            const auto request = read_message(socket);
+            const bool has_left = !request || (request->empty() && event.events & EPOLLRDHUP);
+            const bool is_answered = !has_left && write_message(socket, answer(*request));
+            if (!is_answered) disconnect(clients_.end() - 1);
+            if (!has_left) return is_answered;
+        }
+        return true;
     }
 
 private:
@@ -179,17 +206,22 @@ unique_handle create_message_pipe(std::string_view path) {
     return {};
 }
 
-void answer_client(handle server, const std::function<std::string(std::string_view)>& answer) {
-    if (const auto found = find<pipe_server>(server)) found->answer_client(answer);
+bool answer_client(handle server, const std::function<std::string(std::string_view)>& answer) {
+    const auto found = find<pipe_server>(server);
+    return !found || found->answer_client(answer);
 }
 
-unique_handle connect_message_pipe(std::string_view path) {
+unique_handle connect_message_pipe(std::string_view path, std::uint32_t milliseconds) {
     const auto place = find_place(path);
     if (!place) return {};
     unique_descriptor socket = make_socket();
-    if (!socket || !place->connect(socket.get())) {
-        fail_with_socket_error();
-        return {};
+    const std::uint64_t end = tick64() + milliseconds;
+    while (!socket || !place->connect(socket.get())) {
+        if (errno != EAGAIN || tick64() >= end) {
+            fail_with_socket_error();
+            return {};
+        }
+        sleep(retry_interval);
     }
     return unique_handle(add_object(std::make_shared<pipe_client>(std::move(socket))));
 }
@@ -202,7 +234,7 @@ bool send_message(handle client, std::string_view message) {
 std::optional<std::string> receive_message(handle client, std::uint32_t milliseconds) {
     const auto found = find<pipe_client>(client);
     if (!found) return std::nullopt;
-    if (wait(client, milliseconds) != wait_status::signalled) {
+    if (!wait_for_message(found->descriptor(), milliseconds)) {
         set_last_error(socket_timed_out);
         return std::nullopt;
     }

@@ -93,6 +93,20 @@ std::optional<std::string> loaded_library_path(std::string_view file_name) {
     return found ? from_native_path(path) : std::nullopt;
 }
 
+std::vector<std::string> loaded_modules() {
+    std::vector<std::string> native;
+    visit_loaded([&](const dl_phdr_info& loaded) {
+        native.emplace_back(loaded.dlpi_name);
+        return false;
+    });
+    std::vector<std::string> paths{program_path()};
+    for (const std::string& name : native)
+        // The program has no name here, and the kernel's own library no path.
+        if (auto path = name.starts_with('/') ? from_native_path(name) : std::nullopt)
+            paths.push_back(std::move(*path));
+    return paths;
+}
+
 std::optional<module_info> find_module(const void* address) {
     const auto wanted = reinterpret_cast<std::uintptr_t>(address);
     std::string path; // empty for the program itself

@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace platform {
 
@@ -30,6 +31,10 @@ std::string library_path(std::string_view file);
 
 // Returns the path of an already loaded library, matching its file name case-insensitively.
 std::optional<std::string> loaded_library_path(std::string_view file_name);
+
+// Returns the paths of the program and then of all loaded libraries, except those that the system cannot
+// represent.
+std::vector<std::string> loaded_modules();
 
 // The program or library that contains a code address.
 struct module_info {

@@ -8,10 +8,25 @@
 #include "platform/queue/internal/queue_core.h"
 
 #include <limits>
+#include <sys/resource.h>
 
 namespace platform {
+namespace {
 
-completion_queue::completion_queue() : core_(std::make_shared<queue_core>()) {}
+// Raises the soft limit on descriptors, which many sockets soon reach and which only protects select().
+bool raise_descriptor_limit() {
+    rlimit limit;
+    if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return false;
+    limit.rlim_cur = limit.rlim_max;
+    return ::setrlimit(RLIMIT_NOFILE, &limit) == 0; // on failure the old limit stays
+}
+
+} // namespace
+
+completion_queue::completion_queue() : core_(std::make_shared<queue_core>()) {
+    // Not when this library is loaded: the file manager loads it too, and must keep its limit.
+    [[maybe_unused]] static const bool raised = raise_descriptor_limit();
+}
 
 completion_queue::~completion_queue() {
     core_->end();

@@ -9,6 +9,14 @@ namespace {
 
 constexpr char separator = '\\';
 
+const char* path_of(registry_root root) {
+    switch (root) {
+    case registry_root::local_machine: return "HKEY_LOCAL_MACHINE\\";
+    case registry_root::classes_root: return "HKEY_CURRENT_USER\\Software\\Classes\\";
+    default: return "HKEY_CURRENT_USER\\";
+    }
+}
+
 template <class Type>
 std::optional<Type> read_value(const std::string& path, std::string_view name) {
     const auto keys = read_registry_file();
@@ -33,8 +41,7 @@ bool write_value(const std::string& path, std::string_view name, const registry_
 
 } // namespace
 
-registry_key::registry_key(registry_root root, std::string_view path)
-    : path_(root == registry_root::current_user ? "HKEY_CURRENT_USER\\" : "HKEY_LOCAL_MACHINE\\") {
+registry_key::registry_key(registry_root root, std::string_view path) : path_(path_of(root)) {
     for (const char c : path)
         if (c != separator || path_.back() != separator) path_ += c;
     if (path_.back() == separator) path_.pop_back();
@@ -43,6 +50,19 @@ registry_key::registry_key(registry_root root, std::string_view path)
 bool registry_key::exists() const {
     const auto keys = read_registry_file();
     return keys && report(keys->contains(path_) ? no_error : file_not_found);
+}
+
+std::vector<std::string> registry_key::subkeys() const {
+    std::vector<std::string> names;
+    const auto keys = read_registry_file();
+    if (!keys) return names;
+    const std::string prefix = path_ + separator;
+    for (auto key = keys->lower_bound(prefix); key != keys->end(); ++key) {
+        if (!equal_ignoring_case(std::string_view(key->first).substr(0, prefix.size()), prefix)) break;
+        const std::string name = key->first.substr(prefix.size());
+        if (name.find(separator) == name.npos) names.push_back(name);
+    }
+    return names;
 }
 
 bool registry_key::create() const {

@@ -10,11 +10,12 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace platform {
 
-// Here, both belong to the user.
-enum class registry_root { current_user, local_machine };
+// Here, all belong to the user. classes_root is `Software\Classes` below current_user.
+enum class registry_root { current_user, local_machine, classes_root };
 
 // The name of a key, which need not exist. A missing key or value fails with file_not_found, and a name or
 // text that is not UTF-8 with invalid_parameter.
@@ -24,6 +25,8 @@ public:
     registry_key(registry_root root, std::string_view path);
 
     bool exists() const;
+    // Returns the names of the keys right below this one, sorted without regard to case.
+    std::vector<std::string> subkeys() const;
     // Creates the key and its missing parents. Returns true if it exists afterwards.
     bool create() const;
     // Deletes the key with everything below it.

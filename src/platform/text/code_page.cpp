@@ -19,8 +19,8 @@ constexpr struct {
     // East Asia; the detector names the national standards that these extend
     {932, "CP932"},
     {932, "SHIFT_JIS"},
-    {936, "CP936"},
-    {936, "GB18030"},
+    {gbk_code_page, "CP936"},
+    {gbk_code_page, "GB18030"},
     {949, "CP949"},
     {949, "UHC"},
     {949, "EUC-KR"},

@@ -19,6 +19,7 @@ bool is_ascii(std::string_view text);
 
 // Code pages have the numbers that other systems use for them. 0 means UTF-8.
 inline constexpr std::uint32_t ascii_code_page = 20127;
+inline constexpr std::uint32_t gbk_code_page = 936;
 inline constexpr std::uint32_t utf8_code_page = 65001;
 
 // Each converts from or to a code page, replacing malformed and unmappable characters. Returns nullopt, with

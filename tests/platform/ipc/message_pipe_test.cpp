@@ -70,12 +70,37 @@ TEST_F(message_pipes, answer_a_busy_client_beside_any_number_of_silent_ones) {
     EXPECT_EQ(ask(silent.back(), "b"), "re: b");
 }
 
+TEST_F(message_pipes, let_a_client_wait_for_a_busy_server) {
+    std::vector<unique_handle> waiting;
+    while (unique_handle client = connect()) waiting.push_back(std::move(client));
+    EXPECT_EQ(last_error(), socket_would_block);
+    EXPECT_FALSE(connect_message_pipe(path, 10));
+    EXPECT_EQ(last_error(), socket_would_block);
+
+    const std::jthread late([this] {
+        platform::sleep(10);
+        serve();
+    });
+    EXPECT_TRUE(connect_message_pipe(path, 600'000));
+}
+
 TEST_F(message_pipes, disconnect_a_client_that_does_not_take_its_replies) {
     const unique_handle greedy = connect(), other = connect();
     const auto answer = [](std::string_view) { return std::string(50'000, 'x'); };
     for (int i = 0; i < 100 && send_message(greedy.get(), "a"); ++i) serve(answer);
     EXPECT_FALSE(send_message(greedy.get(), "a"));
     EXPECT_EQ(ask(other, "b"), "re: b");
+}
+
+TEST_F(message_pipes, tell_when_a_client_has_given_up) {
+    connect();
+    EXPECT_TRUE(answer_client(server.get(), echo)); // it had no request
+    EXPECT_TRUE(send_message(connect().get(), "a"));
+    EXPECT_FALSE(answer_client(server.get(), echo));
+    const unique_handle patient = connect();
+    EXPECT_TRUE(send_message(patient.get(), "b"));
+    EXPECT_TRUE(answer_client(server.get(), echo));
+    EXPECT_EQ(receive(patient), "re: b");
 }
 
 TEST_F(message_pipes, replace_only_the_socket_of_a_dead_server) {

@@ -188,6 +188,7 @@ TEST(socket, sends_raw_messages_only_with_the_privilege) {
 }
 
 TEST(socket, raises_the_limit_of_open_descriptors) {
+    const completion_queue queue;
     rlimit limit;
     ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
     EXPECT_EQ(limit.rlim_cur, limit.rlim_max);

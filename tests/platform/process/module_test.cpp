@@ -14,10 +14,12 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <memory>
+#include <set>
 
 namespace {
 
 using namespace platform;
+using testing::Contains;
 using testing::ElementsAre;
 
 com_ptr<ICounter> make_counter(const unique_handle& library) {
@@ -100,6 +102,23 @@ TEST(module, is_found_by_a_code_address) {
     EXPECT_TRUE(is_readable(&data));
     EXPECT_FALSE(is_readable(nullptr));
     EXPECT_FALSE(is_readable(reinterpret_cast<void*>(0x10)));
+}
+
+TEST(module, lists_what_the_process_has_mapped) {
+    const unique_handle rook = load_library("Rook.dll");
+    const std::vector<std::string> modules = loaded_modules();
+    EXPECT_EQ(modules.front(), program_path());
+    EXPECT_THAT(modules, Contains(library_path("Rook.dll")));
+
+    std::set<std::string> listed, mapped;
+    for (const std::string& module : modules)
+        listed.insert(std::filesystem::canonical(native_path(module).value()));
+    std::ifstream maps("/proc/self/maps");
+    for (std::string line; std::getline(maps, line);)
+        if (const std::size_t path = line.find('/'); path != line.npos && line.find(" r-xp ") != line.npos)
+            mapped.insert(line.substr(path));
+    EXPECT_EQ(listed, mapped);
+    EXPECT_EQ(listed.size(), modules.size());
 }
 
 TEST(file_version, is_read_without_loading) {

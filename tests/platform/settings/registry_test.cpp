@@ -51,11 +51,15 @@ TEST_F(registry, holds_texts_and_numbers_under_names_in_any_case) {
     EXPECT_EQ(key_.read_text("Name"), std::nullopt);
 
     EXPECT_FALSE(registry_key(registry_root::local_machine, "Software\\Maker\\Product").exists());
+    EXPECT_TRUE(registry_key(registry_root::classes_root, "AppID").create());
+    EXPECT_TRUE(user_key("Software\\Classes\\AppID").exists());
     EXPECT_EQ(fs::status(file_).permissions(), fs::perms(0600));
 }
 
 TEST_F(registry, deletes_a_subtree_and_keeps_its_empty_parents_and_its_neighbours) {
     for (const char* path : {"A\\B\\C\\D", "A\\BC", "E\\F"}) ASSERT_TRUE(user_key(path).create());
+    EXPECT_THAT(user_key("a").subkeys(), testing::ElementsAre("B", "BC"));
+    EXPECT_THAT(user_key("E\\F").subkeys(), testing::IsEmpty());
     EXPECT_TRUE(user_key("a\\b").delete_tree());
     EXPECT_TRUE(user_key("e\\f").delete_tree());
     EXPECT_FALSE(user_key("a\\b").delete_tree());
