@@ -47,3 +47,15 @@ private:
 inline com_ptr<ISetting> make_settings(setting_values values) {
     return platform::make_object<fixed_settings>(std::move(values));
 }
+
+// Stores the values in the settings of a host.
+inline void store_settings(ISetting& settings, const setting_values& values) {
+    const auto text = [](std::string_view view) {
+        return tagSTRING{static_cast<std::uint32_t>(view.size()), view.data()};
+    };
+    for (const auto& [name, value] : values) {
+        const std::size_t slash = name.find('/');
+        const std::string section = name.substr(0, slash), key = name.substr(slash + 1);
+        settings.SetString(text(section), text(key), text(value));
+    }
+}

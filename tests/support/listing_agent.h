@@ -6,7 +6,7 @@
 #include <string_view>
 
 // A tracker agent that lists the extensions "avi" and "rar", keeps its proxy, and can do nothing else.
-class listing_agent final : public platform::com_object<IBackAgent> {
+class listing_agent : public platform::com_object<IBackAgent> {
 public:
     proxy_record proxy{};
 

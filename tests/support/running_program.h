@@ -25,10 +25,13 @@ public:
     // Returns the next line of its output that contains the text, or an empty string if the output ends
     // first.
     std::string find_line(std::string_view text) {
-        char line[1024];
-        while (std::fgets(line, sizeof line, output_))
-            if (std::string_view(line).find(text) != std::string_view::npos) return line;
-        return {};
+        std::string line;
+        do {
+            line.clear();
+            for (int next = 0; next != '\n' && (next = std::getc(output_)) != EOF;)
+                line += static_cast<char>(next);
+        } while (!line.empty() && line.find(text) == std::string::npos);
+        return line;
     }
 
     // Kills the program at once, without letting it clean up.

@@ -21,6 +21,14 @@ com_ptr<I> query_service(const guid& id = I::iid) {
     return service;
 }
 
+// Returns the host's service with this id, or null if none is registered. It loads no plug-in.
+template <class I>
+com_ptr<I> query_registered_service() {
+    com_ptr<I> service;
+    if (module_host) module_host->QueryRegisteredObject(I::iid, service.out_void());
+    return service;
+}
+
 // The base class of every plug-in's entry object. A derived Load calls attach, queries the services it needs,
 // creates its singletons and registers its own services. Unload undoes this in reverse order and ends with
 // detach. A Load that fails must do the same, because Unload is then not called.

@@ -3,9 +3,16 @@
 #include "interfaces/asyn_timer_events.h"
 #include "platform/com/com_object.h"
 
+#include <algorithm>
+
 namespace plugin_support {
 
 inline constexpr std::uint32_t MAX_TIMER_MILLISECOND = 86'399'990; // just under a day
+
+// Returns the nearest period that a timer accepts.
+constexpr std::uint32_t timer_period(std::int64_t milliseconds) {
+    return static_cast<std::uint32_t>(std::clamp<std::int64_t>(milliseconds, 1, MAX_TIMER_MILLISECOND));
+}
 
 // The base class of objects with timers, whose ids are per object. Frame thread only.
 class timeout_handler {

@@ -13,6 +13,8 @@ public:
     std::string get_vorhelm_version() const { return get_string("env", "vorhelm_version", ""); }
     std::int32_t get_product_flag() const { return get_int("env", "product_flag", 0); }
     std::int32_t get_product_release_id() const { return get_int("env", "product_release_id", 0); }
+    // Returns true if commands to servers travel inside HTTP requests.
+    bool get_wrap_with_http() const { return get_int("system", "wrap_with_http", 1) != 0; }
     std::string get_partner_id() const { return get_string("env", "partner_id", ""); }
     std::string get_user_name() const { return get_string("env", "user_name", ""); }
     std::int32_t get_user_upload_speed_limit() const { return get_int("env", "user_upload_speed_limit", 0); }

@@ -3,6 +3,7 @@
 #include "plugin_support/com/module.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_ex.h"
+#include "plugin_support/com/string_setter.h"
 
 namespace plugin_support {
 namespace {
@@ -38,6 +39,10 @@ void zu_data::set_string(std::string_view name, std::string_view value) {
     if (record_) record_->SetString(STRING_EX(std::string(name)), STRING_EX(value));
 }
 
+void zu_data::set_data(std::string_view name, const zu_data& value) {
+    if (record_) record_->SetData(STRING_EX(std::string(name)), value.get());
+}
+
 void zu_data::clear() {
     if (record_) record_->Clear();
 }
@@ -45,6 +50,24 @@ void zu_data::clear() {
 std::int64_t zu_data::get_value(std::string_view name, std::int64_t fallback) const {
     std::int64_t value = 0;
     return record_ && succeeded(record_->GetInt64(STRING_EX(std::string(name)), &value)) ? value : fallback;
+}
+
+std::string zu_data::name() const {
+    std::string name;
+    CStringSetter setter(&name);
+    if (record_) record_->GetName(&setter);
+    return name;
+}
+
+std::string zu_data::encode() const {
+    std::string bencode;
+    CStringSetter setter(&bencode);
+    if (record_) record_->Encode(&setter);
+    return bencode;
+}
+
+void zu_data::decode(std::string_view bencode) {
+    if (record_) record_->Decode(STRING_EX(bencode));
 }
 
 } // namespace plugin_support

@@ -1,7 +1,5 @@
 #include "plugin_support/transport/cmd_tcp_handler.h"
 
-#include "plugin_support/base/assertion.h"
-
 namespace plugin_support {
 namespace {
 
@@ -33,14 +31,19 @@ void cmd_tcp_handler::send_command(const cmd& command) {
     std::optional<std::string> bytes = encode(command);
     if (!bytes) return fail({request_error::not_prepared});
     response_ = command.create_response();
-    vorhelm_assert(response_);
 
     const server_route next = choose_route();
     const bool is_wrapped = command.wrap_with_http() || next.has_proxy();
     wrapped_length_ = is_wrapped ? std::optional(bytes->size()) : std::nullopt;
-    start_request(next, std::move(*bytes),
-                  is_wrapped ? reply_reader::for_wrapped_command()
-                             : reply_reader::for_bare_command(protocol_.header_length));
+    start_request(next, std::move(*bytes), make_reader());
+}
+
+reply_reader cmd_tcp_handler::make_reader() const {
+    if (!response_) return reply_reader::for_nothing();
+    if (!wrapped_length_)
+        return reply_reader::for_bare_command(protocol_.header_length, protocol_.max_bare_length);
+    return protocol_.needs_status_200 ? reply_reader::for_wrapped_command(protocol_.max_wrapped_length)
+                                      : reply_reader::for_http(protocol_.max_wrapped_length);
 }
 
 std::string cmd_tcp_handler::make_head() {
@@ -54,11 +57,13 @@ std::string cmd_tcp_handler::make_head() {
     head += "Content-type: application/octet-stream\r\n";
     if (!protocol_.cookie.empty()) head += "Cookie: " + std::string(protocol_.cookie) + "\r\n";
     head += "Content-Length: " + std::to_string(*wrapped_length_) + "\r\n";
-    return head + route().connection_line() + "\r\n";
+    head += protocol_.uses_proxy_connection ? route().connection_line() : "Connection: Keep-Alive\r\n";
+    return head + "\r\n";
 }
 
 void cmd_tcp_handler::on_reply(std::string content) {
     const std::unique_ptr<cmd> response = std::move(response_); // the callback may send the next command
+    if (!response) return on_no_response();
     if (const std::optional<request_error> error = decode(content, *response))
         return fail({.code = *error, .stage = request_stage::decoding, .received_total = content.size()});
     on_response(*response);

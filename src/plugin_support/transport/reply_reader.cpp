@@ -12,13 +12,13 @@ constexpr std::string_view head_end = "\r\n\r\n";
 constexpr std::size_t length_field_size = sizeof(std::uint32_t);
 
 // Returns the body's length, or nothing if the head has none that is acceptable.
-std::optional<std::size_t> announced_length(std::string_view head) {
+std::optional<std::size_t> announced_length(std::string_view head, std::size_t max_length) {
     constexpr std::string_view name = "Content-Length";
     const std::size_t field = head.find(name);
     if (field == head.npos) return std::nullopt;
     const std::string_view rest = head.substr(field + name.size() + 1); // after the colon
     const std::int64_t length = string_to_int64(std::string(rest.substr(0, rest.find('\r'))));
-    if (length < 0 || length > std::int64_t{reply_reader::max_announced_length}) return std::nullopt;
+    if (length < 0 || static_cast<std::size_t>(length) > max_length) return std::nullopt;
     return static_cast<std::size_t>(length);
 }
 
@@ -37,10 +37,17 @@ bool announces_close(std::string_view head) {
 
 } // namespace
 
-reply_reader reply_reader::for_bare_command(std::size_t header_length) {
+reply_reader reply_reader::for_bare_command(std::size_t header_length, std::size_t max_length) {
     vorhelm_assert(header_length >= length_field_size && header_length <= max_head_length);
-    reply_reader reader(framing::bare_command);
+    reply_reader reader(framing::bare_command, max_length);
     reader.bare_header_length_ = header_length;
+    return reader;
+}
+
+reply_reader reply_reader::for_nothing() {
+    reply_reader reader(framing::bare_command, 0);
+    reader.content_length_ = 0;
+    reader.ends_connection_ = true;
     return reader;
 }
 
@@ -73,7 +80,7 @@ void reply_reader::read_http_head(std::size_t new_bytes) {
         return;
     }
     const std::string_view head = text.substr(0, end + head_end.size());
-    content_length_ = announced_length(head);
+    content_length_ = announced_length(head, max_length_);
     const bool carries_command = content_length_ != 0u && head.find("200 OK") != head.npos;
     is_broken_ = !content_length_ || (framing_ == framing::wrapped_command && !carries_command);
     http_status_ = status_of(head);
@@ -87,7 +94,7 @@ void reply_reader::read_bare_header() {
     header.skip(bare_header_length_ - length_field_size);
     const std::uint32_t length = network_order(header.read_u32());
     content_length_ = bare_header_length_ + length;
-    is_broken_ = length > max_announced_length;
+    is_broken_ = length > max_length_;
 }
 
 } // namespace plugin_support

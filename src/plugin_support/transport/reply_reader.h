@@ -16,11 +16,18 @@ public:
     static constexpr std::size_t max_announced_length = 256 * 1024 * 1024;
 
     // An HTTP reply of any status, with "Content-Length". The content is its body.
-    static reply_reader for_http() { return reply_reader(framing::http); }
+    static reply_reader for_http(std::size_t max_length = max_announced_length) {
+        return reply_reader(framing::http, max_length);
+    }
     // The same, but it must say "200 OK" and have a body.
-    static reply_reader for_wrapped_command() { return reply_reader(framing::wrapped_command); }
+    static reply_reader for_wrapped_command(std::size_t max_length = max_announced_length) {
+        return reply_reader(framing::wrapped_command, max_length);
+    }
     // A header that ends with the big-endian 32-bit length of what follows. The content includes the header.
-    static reply_reader for_bare_command(std::size_t header_length);
+    static reply_reader for_bare_command(std::size_t header_length,
+                                         std::size_t max_length = max_announced_length);
+    // For a request without a reply: it is complete from the start, and the connection ends.
+    static reply_reader for_nothing();
 
     // Returns how many bytes to read at most: up to the reply's end, once that is known.
     std::size_t bytes_wanted() const;
@@ -32,7 +39,7 @@ public:
 
     // Returns the status code of the HTTP head, or 0 if there is none yet.
     std::int32_t http_status() const { return http_status_; }
-    // Returns true if an HTTP head has said that no other request may follow on this connection.
+    // Returns true if no other request may follow on this connection, as an HTTP head can say.
     bool ends_connection() const { return ends_connection_; }
 
     // Returns the number of bytes that have arrived, without an HTTP head.
@@ -43,12 +50,13 @@ public:
 private:
     enum class framing { http, wrapped_command, bare_command };
 
-    explicit reply_reader(framing kind) : framing_(kind) {}
+    reply_reader(framing kind, std::size_t max_length) : framing_(kind), max_length_(max_length) {}
 
     void read_http_head(std::size_t new_bytes);
     void read_bare_header();
 
     framing framing_;
+    std::size_t max_length_; // that a head may announce
     std::size_t bare_header_length_ = 0;
     std::string bytes_; // an HTTP head is removed when it is complete
     std::optional<std::size_t> content_length_;

@@ -1,8 +1,10 @@
 #include "plugin_support/transport/request_transport.h"
 
+#include "platform/error.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/base/assertion.h"
 #include "plugin_support/machine/address_text.h"
+#include "plugin_support/transport/no_server.h"
 
 #include <algorithm>
 
@@ -95,6 +97,10 @@ void request_transport::start_request(const server_route& route, std::string bod
 }
 
 void request_transport::connect() {
+    if (is_no_server(route_.server.host)) {
+        request_->operation->get()->SetIoResult(platform::socket_connection_refused, 0);
+        return check_started(request_->operation->post_complete());
+    }
     device_ = make_device(route_, write_limit_.get());
     const server_address target =
         route_.has_http_proxy() ? server_address{route_.proxy.host, route_.proxy.port} : route_.server;
@@ -115,7 +121,7 @@ void request_transport::send_next() {
         current.piece_end +=
             copy_piece(current.head, current.body, current.sent, current.operation->buffer());
     }
-    if (current.sent == current.piece_end) return receive_next();
+    if (current.sent == current.piece_end) return current.reply.is_complete() ? finish() : receive_next();
     check_started(device_->send(*current.operation,
                                 static_cast<std::uint32_t>(current.piece_end - current.sent),
                                 static_cast<std::uint32_t>(current.sent - current.piece_start)));
@@ -146,7 +152,11 @@ void request_transport::on_received(std::string_view bytes) {
     if (failed(platform::catch_bad_alloc([&] { reply.feed(bytes); })))
         return fail_stage(request_error::not_prepared);
     if (reply.is_broken()) return fail_stage(request_error::bad_reply);
-    if (!reply.is_complete()) return receive_next();
+    reply.is_complete() ? finish() : receive_next();
+}
+
+void request_transport::finish() {
+    reply_reader& reply = request_->reply;
     const bool is_last = reply.ends_connection();
     std::string content = std::move(reply).take_content();
     end_request();

@@ -38,6 +38,8 @@ struct request_failure {
 //
 // Only a complete reply leaves the connection open, and only a request on the same route reuses it, unless
 // the peer has closed it or said that it will. A request is never sent twice: it may have had its effect.
+//
+// A host that means "no server" (no_server.h) refuses every connection, whatever proxy the route has.
 class request_transport : private asyn_io_handler, protected timeout_handler {
 public:
     static constexpr std::int32_t connect_priority = 50;
@@ -95,6 +97,7 @@ private:
     void receive_next();
     void on_io_complete(asyn_io_operation* operation) override;
     void on_received(std::string_view bytes);
+    void finish();
     void check_started(HRESULT result);
     void fail_stage(request_error code, std::int32_t detail = 0);
     void end_request();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "plugin_support/wire/byte_stream.h"
+
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -39,6 +41,12 @@ public:
     static std::uint32_t next_sequence() { return ++last_sequence & 0x7FFFFFFF; }
 
 protected:
+    // For encode: copies the encoded command to the buffer and returns its length. Throws if it does not fit.
+    static std::size_t store(std::string_view bytes, void* buffer, std::size_t capacity) {
+        byte_stream(buffer, capacity).write_bytes(bytes.data(), bytes.size());
+        return bytes.size();
+    }
+
     virtual void describe(std::string& /*out*/) const {} // appends to `out`
 
     static inline std::atomic<std::uint32_t> last_sequence = 0;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "plugin_support/base/thread.h"
-#include "sync_engine/base/frame_mailbox.h"
+#include "plugin_support/framework_client/frame_mailbox.h"
 
 #include <deque>
 #include <memory>
@@ -37,7 +37,7 @@ private:
     const platform::unique_handle queued_event_ = platform::create_event(platform::reset::automatic);
     std::mutex queue_lock_;
     std::deque<entry> queue_;
-    const frame_mailbox reports_;
+    const plugin_support::frame_mailbox reports_;
 };
 
 } // namespace halvesta

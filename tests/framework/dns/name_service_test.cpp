@@ -10,8 +10,8 @@
 #include "platform/threads/wait.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/machine/address_text.h"
+#include "support/name_server.h"
 #include "support/own_network.h"
-#include "support/running_program.h"
 
 #include <future>
 
@@ -26,20 +26,6 @@ using testing::UnorderedElementsAre;
 std::uint32_t ipv4(const std::string& text) {
     return plugin_support::string_to_ipv4(text);
 }
-
-// dnsmasq, on port 53 of one address.
-class name_server {
-public:
-    explicit name_server(const std::string& options)
-        : program_("dnsmasq --keep-in-foreground --conf-file --no-resolv --no-hosts --bind-interfaces "
-                   "--user=root --pid-file --log-facility=- " +
-                   options + " 2>&1") {
-        EXPECT_NE(program_.find_line("started"), "");
-    }
-
-private:
-    running_program program_;
-};
 
 struct host_answer {
     std::int32_t error = -1;

@@ -5,7 +5,6 @@
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/host_access/stat_data.h"
-#include "plugin_support/text/decimal.h"
 #include "plugin_support/text/text_tools.h"
 #include "sync_engine/state/preferences/ini_file.h"
 
@@ -15,7 +14,6 @@ namespace halvesta {
 namespace {
 
 using enum plugin_support::proxy_types;
-using plugin_support::string_to_long;
 
 constexpr std::string_view section = "env";
 constexpr std::string_view key = "proxy_info";
@@ -27,25 +25,6 @@ std::optional<std::string_view> text_after(std::string_view mark, std::string_vi
 }
 
 } // namespace
-
-// The text is "type;host;port;user;password;use_system;". Only the password may contain a semicolon.
-std::string proxy_settings::choice::to_text() const {
-    return std::to_string(proxy.proxy_type) + ';' + proxy.host + ';' + std::to_string(proxy.port) + ';' +
-           proxy.user + ';' + proxy.password + ';' + std::to_string(use_system) + ';';
-}
-
-proxy_settings::choice proxy_settings::choice::from_text(std::string_view text) {
-    enum { type, host, port, user, password, min_fields = password + 2 };
-    std::vector<std::string> fields;
-    plugin_support::split_string(text, ';', fields);
-    if (fields.size() < min_fields) return {};
-    choice read{{string_to_long(fields[type]), fields[host],
-                 static_cast<std::uint16_t>(string_to_long(fields[port])), fields[user], fields[password]},
-                string_to_long(fields.back())};
-    for (std::size_t next = password + 1; next + 1 < fields.size(); ++next)
-        read.proxy.password += ';' + fields[next];
-    return read;
-}
 
 proxy_info proxy_settings::load(std::int32_t* use_system) const {
     const std::lock_guard guard(lock_);
@@ -81,7 +60,7 @@ void proxy_settings::tell_back_agent() const {
 }
 
 void proxy_settings::apply_text(std::string_view text) {
-    const choice saved = choice::from_text(text);
+    const plugin_support::proxy_choice saved = plugin_support::proxy_choice::from_text(text);
     apply(saved.proxy, saved.use_system);
 }
 

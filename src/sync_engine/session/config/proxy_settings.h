@@ -1,7 +1,7 @@
 #pragma once
 
 #include "interfaces/proxy_record.h"
-#include "plugin_support/url/proxy_info.h"
+#include "plugin_support/url/proxy_choice.h"
 
 #include <mutex>
 
@@ -34,20 +34,12 @@ public:
     void on_account_opened();
 
 private:
-    struct choice {
-        proxy_info proxy;
-        std::int32_t use_system = 0;
-
-        static choice from_text(std::string_view text); // no proxy if the text is malformed
-        std::string to_text() const;
-    };
-
     void apply_text(std::string_view text);
     void tell_back_agent() const;
 
     ini_file& account_settings_;
     mutable std::mutex lock_;
-    choice chosen_;
+    plugin_support::proxy_choice chosen_;
     proxy_info in_force_;
 };
 

@@ -8,7 +8,8 @@ namespace {
 
 using plugin_support::request_error;
 
-constexpr plugin_support::command_protocol sync_protocol{ssr_command::header_length, "protocoltype=0;type=1"};
+constexpr plugin_support::command_protocol sync_protocol{.header_length = ssr_command::header_length,
+                                                         .cookie = "protocoltype=0;type=1"};
 
 // The two digits that follow a command's prefix in its event codes.
 enum event : std::uint32_t { event_ok = 1, event_failed = 2, event_timed_out = 3 };

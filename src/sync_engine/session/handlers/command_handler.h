@@ -6,9 +6,9 @@
 // lives until the callback returns. Nothing is retried. Frame thread only.
 #pragma once
 
+#include "plugin_support/base/failure_log.h"
 #include "plugin_support/transport/cmd_tcp_handler.h"
 #include "sync_engine/base/cmd.h"
-#include "sync_engine/base/failure_log.h"
 #include "sync_engine/session/config/endpoints.h"
 #include "sync_engine/session/config/proxy_settings.h"
 
@@ -53,7 +53,7 @@ private:
     const proxy_settings& proxy_;
     const plugin_support::server_address server_;
     const bool uses_tls_;
-    failure_log log_;
+    plugin_support::failure_log log_;
 };
 
 // A command_handler that turns each outcome into one call of on_ok or on_failed.

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "interfaces/halvesta_events.h"
-#include "sync_engine/base/failure_log.h"
+#include "plugin_support/base/failure_log.h"
 #include "sync_engine/session/web/http_data_handler.h"
 
 namespace halvesta {
@@ -44,7 +44,7 @@ private:
 
     register_listener& listener_;
     std::string user_name_;
-    failure_log log_{"the registration"};
+    plugin_support::failure_log log_{"the registration"};
 };
 
 // Asks the web server to activate an account that was just registered.
@@ -61,7 +61,7 @@ private:
     void on_failure(const request_failure& failure) override;
 
     activation_listener& listener_;
-    failure_log log_{"the activation"};
+    plugin_support::failure_log log_{"the activation"};
 };
 
 } // namespace halvesta

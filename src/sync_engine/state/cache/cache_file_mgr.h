@@ -1,8 +1,8 @@
 #pragma once
 
 #include "platform/threads/clock.h"
+#include "plugin_support/base/failure_log.h"
 #include "plugin_support/framework_client/timeout_handler.h"
-#include "sync_engine/base/failure_log.h"
 #include "sync_engine/state/cache/guarded_folder.h"
 
 #include <utility>
@@ -50,7 +50,7 @@ private:
     unsigned name_number_ =
         1; // of the last copy whose own name was taken; counting on keeps the search short
     std::pair<std::string, file_path> last_found_; // many files may ask for one content
-    failure_log log_failures_{"writing cache.log"};
+    plugin_support::failure_log log_failures_{"writing cache.log"};
 };
 
 } // namespace halvesta

@@ -59,7 +59,8 @@ private:
     guarded_folder& root_;
     cache_file_mgr& cache_;
     const locale_module& locale_;
-    std::map<std::u16string, failure_log> failures_; // of the paths that are to be tried again
+    std::map<std::u16string, plugin_support::failure_log>
+        failures_; // of the paths that are to be tried again
 };
 
 // Returns true if this is what the service knows of the path: its node is synced, and the disk shows a plain

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "plugin_support/framework_client/frame_mailbox.h"
 #include "plugin_support/framework_client/timeout_handler.h"
-#include "sync_engine/base/frame_mailbox.h"
 #include "sync_engine/session/texts/problem_notices.h"
 #include "sync_engine/state/changes/change_classifier.h"
 #include "sync_engine/state/changes/directory_watcher.h"
@@ -93,7 +93,7 @@ private:
     std::uint32_t batches_ = 0;           // since the last time
     std::atomic<std::size_t> posted_ = 0; // records on their way from the threads
 
-    const frame_mailbox mailbox_;
+    const plugin_support::frame_mailbox mailbox_;
     platform::folder_watch watch_;
     dirtraverse scan_;
     directory_watcher watcher_;

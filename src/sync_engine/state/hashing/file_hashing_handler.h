@@ -1,7 +1,7 @@
 #pragma once
 
 #include "plugin_support/base/thread.h"
-#include "sync_engine/base/frame_mailbox.h"
+#include "plugin_support/framework_client/frame_mailbox.h"
 #include "sync_engine/state/hashing/hash_request.h"
 #include "sync_engine/state/paths/sync_folder.h"
 
@@ -67,7 +67,7 @@ private:
     std::uint32_t last_taken_ = 0;
     std::uint32_t last_posted_ = 0;
 
-    const frame_mailbox mailbox_;
+    const plugin_support::frame_mailbox mailbox_;
 };
 
 } // namespace halvesta

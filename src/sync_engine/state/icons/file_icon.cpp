@@ -1,8 +1,10 @@
 #include "sync_engine/state/icons/file_icon.h"
 
+#include "interfaces/icon_pipe.h"
 #include "platform/debug_text.h"
 #include "platform/error.h"
 #include "platform/files/directory.h"
+#include "platform/files/path.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/wire/byte_stream.h"
 #include "sync_engine/base/file_tools.h"
@@ -15,21 +17,15 @@ namespace {
 
 using plugin_support::byte_stream;
 
-constexpr std::u16string_view pipe_name = u"halvesta_pipe{F29B02D3-BF52-4627-AF4F-F059AEFA872A}";
+using icon_pipe::ask_root;
+using icon_pipe::ask_state;
+using icon_pipe::error_reply;
 
-// A request begins with its kind, and so does its reply, unless it is error_reply. Numbers have 32 bits,
-// texts are UTF-16, and both are little-endian:
-//
-//     ask_state, size of the path in bytes, path  ->  ask_state, file_state
-//     ask_root                                    ->  ask_root, size of the root in bytes, root in lower case
-enum request_kind : std::uint8_t { ask_state = 0, ask_root = 1 };
-constexpr std::string_view error_reply = "\x02";
-
-constexpr std::size_t max_request = 4096; // clients may pad a request up to this size
 constexpr std::uint32_t max_path_size = 4095;
 
 constexpr std::uint32_t report_delay = 500;
 constexpr std::size_t max_reported = 1000; // more icons than a user sees at once
+constexpr const char16_t* everything = u"/";
 
 std::optional<file_path> read_path(byte_stream& in) {
     if (in.bytes_left() < sizeof(std::uint32_t)) return std::nullopt;
@@ -40,7 +36,7 @@ std::optional<file_path> read_path(byte_stream& in) {
     return file_path(std::move(path));
 }
 
-std::string make_reply(request_kind kind, std::uint32_t number, std::u16string_view text = {}) {
+std::string make_reply(icon_pipe::request_kind kind, std::uint32_t number, std::u16string_view text = {}) {
     const std::size_t text_size = text.size() * sizeof(char16_t);
     std::string reply(sizeof kind + sizeof number + text_size, '\0');
     byte_stream out(reply.data(), reply.size());
@@ -56,11 +52,13 @@ std::u16string make_key(std::u16string path) {
 }
 
 platform::unique_handle create_pipe() {
-    file_path folder;
     platform::unique_handle pipe;
-    if (file_util::get_data_folder(folder, /*per_user=*/true) &&
-        platform::create_directory_tree(folder.utf8(), platform::folder_access::owner_only))
-        pipe = platform::create_message_pipe(folder.append(pipe_name).utf8());
+    if (const auto data_folder = platform::find_folder(platform::known_folder::user_data)) {
+        const std::string path = *data_folder + std::string(icon_pipe::path);
+        if (platform::create_directory_tree(path.substr(0, path.rfind('\\')),
+                                            platform::folder_access::owner_only))
+            pipe = platform::create_message_pipe(path);
+    }
     if (!pipe)
         platform::write_debug_text("cannot serve the file manager's icons: error " +
                                    std::to_string(platform::last_error()));
@@ -101,7 +99,8 @@ void FileIcon::run() {
         if (status == platform::wait_status::signalled && objects[index] == stop_event()) return;
         // Each turn does a share of everything, so that nothing is held up.
         apply_updates();
-        if (pipe_) platform::answer_client(pipe_.get(), [this](auto request) { return answer(request); });
+        if (pipe_ && !platform::answer_client(pipe_.get(), [this](auto request) { return answer(request); }))
+            add_changed(everything); // while this process hung, others may not even have reached the pipe
         if (time_to_report() == 0) report();
     }
 }
@@ -113,10 +112,13 @@ void FileIcon::apply_updates() {
         updates.swap(updates_);
     }
     for (auto& [path, state] : updates) {
-        if (!states_.set(make_key(path), state)) continue;
-        if (changed_.empty()) report_due_ = platform::tick64() + report_delay;
-        if (changed_.size() <= max_reported) changed_.insert(std::move(path));
+        if (states_.set(make_key(path), state)) add_changed(std::move(path));
     }
+}
+
+void FileIcon::add_changed(std::u16string path) {
+    if (changed_.empty()) report_due_ = platform::tick64() + report_delay;
+    if (changed_.size() <= max_reported) changed_.insert(std::move(path));
 }
 
 std::uint32_t FileIcon::time_to_report() const {
@@ -126,15 +128,16 @@ std::uint32_t FileIcon::time_to_report() const {
 }
 
 void FileIcon::report() {
-    std::vector<std::u16string> paths{u"/"};
-    if (changed_.size() <= max_reported) paths.assign(changed_.begin(), changed_.end());
+    std::vector<std::u16string> paths{everything};
+    if (changed_.size() <= max_reported && !changed_.contains(everything))
+        paths.assign(changed_.begin(), changed_.end());
     changed_.clear();
     mailbox_.post([this, paths = std::move(paths)] { on_paths_changed_(paths); });
 }
 
 std::string FileIcon::answer(std::string_view request) {
     apply_updates(); // so that the reply takes account of all that was set before the request
-    if (request.empty() || request.size() > max_request) return std::string(error_reply);
+    if (request.empty() || request.size() > icon_pipe::max_message) return std::string(error_reply);
     byte_stream in(request.data(), request.size());
     const std::uint8_t kind = in.read_u8();
     if (kind == ask_state) {

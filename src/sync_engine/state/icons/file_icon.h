@@ -2,7 +2,7 @@
 
 #include "platform/ipc/message_pipe.h"
 #include "plugin_support/base/thread.h"
-#include "sync_engine/base/frame_mailbox.h"
+#include "plugin_support/framework_client/frame_mailbox.h"
 #include "sync_engine/state/icons/overlay_table.h"
 #include "sync_engine/state/tree/sync_state.h"
 
@@ -16,7 +16,8 @@ namespace halvesta {
 class FileIcon final : public icon_listener, private plugin_support::thread {
 public:
     // `on_paths_changed` is called on the frame thread, at most twice a second, with the paths whose state
-    // has changed since its last call. If there are more than 1000 it gets "/" alone, which stands for all.
+    // has changed since its last call. If there are more than 1000, or a client has given up before it was
+    // answered, it gets "/" alone, which stands for all.
     using path_callback = std::function<void(std::vector<std::u16string> paths)>;
     FileIcon(const SyncDatabase& database, path_callback on_paths_changed);
     ~FileIcon() override;
@@ -28,6 +29,7 @@ public:
 private:
     void run() override;
     void apply_updates();
+    void add_changed(std::u16string path);
     std::uint32_t time_to_report() const; // in ticks; infinite while there is nothing to report
     void report();
 
@@ -36,7 +38,7 @@ private:
 
     const SyncDatabase& database_;
     const path_callback on_paths_changed_;
-    const frame_mailbox mailbox_;
+    const plugin_support::frame_mailbox mailbox_;
     const platform::unique_handle pipe_;
     const platform::unique_handle updated_ = platform::create_event(platform::reset::automatic);
 

@@ -1,6 +1,7 @@
 // What the engine knows about one path of the sync folder: a local side and a server side.
 #pragma once
 
+#include "interfaces/icon_pipe.h"
 #include "sync_engine/base/block.h"
 #include "sync_engine/state/paths/path_key.h"
 #include "sync_engine/state/tree/pending_details.h"
@@ -71,8 +72,7 @@ struct file_node {
     bool is_empty() const { return local.state == local_state::none && server.state == server_state::none; }
 };
 
-// What the file manager shows on a path's icon.
-enum class file_state : std::int32_t { unknown = 0, syncing = 1, synced = 2, failed = 3 };
+using icon_pipe::file_state;
 
 inline file_state overlay_state(const file_node& node) {
     if (node.local.state == local_state::failed) return file_state::failed;

@@ -36,7 +36,8 @@ private:
     guarded_folder& root_;
     path_clearer& clearer_;
     const std::function<void(const path_key&)> look_at_;
-    std::map<std::u16string, failure_log> failures_; // of the paths that are to be tried again
+    std::map<std::u16string, plugin_support::failure_log>
+        failures_; // of the paths that are to be tried again
 };
 
 } // namespace halvesta

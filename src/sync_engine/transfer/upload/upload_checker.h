@@ -39,7 +39,7 @@ private:
     upload_queue& queue_;
     const proxy_settings& proxy_;
     const callback on_checked_;
-    failure_log log_{"the upload check of a file"};
+    plugin_support::failure_log log_{"the upload check of a file"};
     std::unique_ptr<cmd_halvesta_upload_in_sec_handler> handler_; // null while stopped
     std::uint32_t last_added_ = 0;
     std::uint32_t seconds_waited_ = 0; // while files are added all the time

@@ -89,7 +89,7 @@ private:
     const sync_folder& folder_;
     upload_listener& listener_;
     const std::size_t upload_cnt_;
-    failure_log log_{"the upload of a chunk"};
+    plugin_support::failure_log log_{"the upload of a chunk"};
 
     session session_;
     bool is_paused_ = false;

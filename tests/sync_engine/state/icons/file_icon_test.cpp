@@ -67,6 +67,11 @@ protected:
         EXPECT_EQ(reply.substr(0, 1) + reply.substr(2), std::string(4, '\0'));
         return file_state(reply[1]);
     }
+    bool has_reported() {
+        bool result = false;
+        frame_.run([&] { result = !reported_.empty(); });
+        return result;
+    }
     // Returns the next report, sorted.
     std::vector<std::u16string> next_report() {
         platform::wait(has_reported_.get());
@@ -200,6 +205,12 @@ TEST_F(file_icons, report_what_has_changed) {
         EXPECT_EQ(paths.size(), reported);
         EXPECT_EQ(paths.front() == u"/", reported == 1);
     }
+}
+
+TEST_F(file_icons, report_everything_when_a_client_has_given_up) {
+    while (!has_reported()) // the engine may answer before the client leaves
+        platform::send_message(connect().get(), "\1");
+    EXPECT_THAT(next_report(), ElementsAre(u"/"));
 }
 
 } // namespace

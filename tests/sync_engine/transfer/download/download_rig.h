@@ -257,7 +257,7 @@ private:
     proxy_settings proxy_{account_settings_};
     const http_context http_{proxy_};
     std::map<std::u16string, file_state> icons_;
-    std::optional<frame_mailbox> mailbox_;
+    std::optional<plugin_support::frame_mailbox> mailbox_;
     std::optional<SyncDatabase> database_;
     std::optional<sync_state> state_;
     std::int32_t url_index_ = 0;

@@ -5,7 +5,7 @@
 #include <set>
 #include <string>
 
-namespace halvesta {
+namespace plugin_support {
 
 // Logs why something that is retried has failed, each reason once until it succeeds.
 class failure_log {
@@ -22,4 +22,4 @@ private:
     std::set<std::string> logged_;
 };
 
-} // namespace halvesta
+} // namespace plugin_support

@@ -3,14 +3,14 @@
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/framework_client/frame_calls.h"
 
-namespace halvesta {
+namespace plugin_support {
 
 // Takes the results of worker threads to the frame thread, in the order in which they are posted. Destroying
 // it drops those that are still on their way, so its owner needs no other protection. Frame thread only,
 // except for post.
 class frame_mailbox {
 public:
-    frame_mailbox() { calls_->set_frame(plugin_support::module_frame); }
+    frame_mailbox() { calls_->set_frame(module_frame); }
     frame_mailbox(const frame_mailbox&) = delete;
     frame_mailbox& operator=(const frame_mailbox&) = delete;
     ~frame_mailbox() { calls_->set_frame(nullptr); }
@@ -24,7 +24,7 @@ public:
     }
 
 private:
-    const com_ptr<plugin_support::frame_calls> calls_ = platform::make_object<plugin_support::frame_calls>();
+    const com_ptr<frame_calls> calls_ = platform::make_object<frame_calls>();
 };
 
-} // namespace halvesta
+} // namespace plugin_support
