@@ -41,7 +41,7 @@ microsocks_server::microsocks_server() {
 squid_server::squid_server(forwards mode) {
     const std::string allowed = mode == forwards::to_loopback ? "http_access allow loopback" : "";
     const std::string port_text = std::to_string(port());
-    start("squid -N -d 1 -n norvek" + port_text + " -f /dev/stdin",
+    start("squid -N -d 2 -n norvek" + port_text + " -f /dev/stdin",
           "http_port 127.0.0.1:" + port_text + "\nauth_param basic program /bin/sed -u s/^" + user + '.' +
               password + R"($/OK/;t;s/.*/ERR/
 acl logged_in proxy_auth REQUIRED
@@ -55,6 +55,7 @@ dns_nameservers 127.0.0.1
 pinger_enable off
 pid_filename none
 access_log none
+debug_options 11,2
 cache_log /dev/null
 netdb_filename none
 max_filedescriptors 1024

@@ -43,7 +43,7 @@ public:
 };
 
 // An HTTP proxy that answers 407 without the right credentials. With them it answers 403, or forwards
-// requests and tunnels to loopback addresses.
+// requests and tunnels to loopback addresses. Its log holds the heads of all requests.
 class squid_server : public proxy_server {
 public:
     enum class forwards { nothing, to_loopback };
