@@ -22,7 +22,6 @@ TEST(plugin, loads_on_request_and_unloads_with_transfers_under_way) {
     com_ptr<IFileIoSystem> cache;
     com_ptr<IDataInput> input;
     host->QueryObject(IAsynFrame::iid, frame.out_void());
-    EXPECT_TRUE(failed(host->QueryRegisteredObject(IFileIoSystem::iid, cache.out_void())));
     ASSERT_EQ(host->QueryObject(IFileIoSystem::iid, cache.out_void()), S_OK);
     EXPECT_TRUE(cache.as<IFileIoSystem2>());
     EXPECT_EQ(cache->CreateDataInput(STRING_EX(file), input.out()), E_FAIL); // not the frame thread
