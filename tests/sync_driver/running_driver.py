@@ -48,6 +48,16 @@ class Computer:
         with open(self.programs / "i18n_config.ini", "a") as settings:
             print(f"{key}_o={value}", file=settings)
 
+    def add_settings(self, values):
+        """Adds settings of any plug-in, by "section/key"."""
+        file = self.programs / "i18n_config.ini"
+        sections = {}
+        for name, value in values.items():
+            section, key = name.split("/")
+            sections.setdefault(section, []).append(f"{key}_o={value}\n")
+        added = "".join(f"[{section}_i]\n{''.join(lines)}" for section, lines in sections.items())
+        file.write_text(added + file.read_text())  # whose last section is the engine's, for set()
+
     def close(self):
         shutil.rmtree(self._root)
 

@@ -81,9 +81,12 @@ TEST_F(statistics, the_timer_and_the_program_ask_for_reports) {
 }
 
 TEST_F(statistics, counters_are_cleared_although_there_is_no_service) {
+    // An object of another kind, so that the host does not load the real service.
+    host_->RegisterObject(IZuStatistics::iid, host_service<ISetting>().get());
     start_host();
     sign_up();
     log_in();
+    host_->UnregisterObject(IZuStatistics::iid);
     register_service();
     report_own_record(true);
     EXPECT_THAT(reported(), ElementsAre(named("own"), named("st_udp_ping")));
