@@ -2,12 +2,10 @@
 // other processes.
 #pragma once
 
+#include "interfaces/main_window.h"
 #include "platform/ipc/window.h"
 
 namespace client {
-
-// The hidden main window, as the user's other processes know it. Class name and title are the same.
-inline constexpr std::string_view main_window_name = "QuickmereWindow_{5357B3B3-D539-431a-9634-AEABEFD4E66A}";
 
 enum window_message_number : std::uint32_t {
     login_page_result = 1124,   // second: a sync_result; for the open log-in page or failure dialog

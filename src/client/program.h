@@ -2,10 +2,10 @@
 #pragma once
 
 #include "client/account/appsetting.h"
-#include "client/account/data_files.h"
 #include "client/engine/download_service.h"
 #include "client/notice/taskbar_notify.h"
 #include "client/statistics/task_statistic.h"
+#include "shell/common/user_profile.h"
 
 #include <optional>
 
@@ -31,7 +31,7 @@ struct program {
     DownloadService service{*observer};
     CAppsetting settings;
     quickmere_task_statistic statistics{service};
-    user_profile profile = user_profile::InitUserProfile();
+    shell::user_profile profile = shell::user_profile::InitUserProfile();
     taskbar_notices notices{*observer};
 
     pending_login PendingLogin;

@@ -1,5 +1,7 @@
-#include "client/account/data_files.h"
 #include "client/program.h"
+#include "platform/settings/profile.h"
+#include "plugin_support/files/folders.h"
+#include "shell/common/user_profile.h"
 #include "started_program.h"
 #include "support/environment.h"
 #include "support/storage_service.h"
@@ -8,6 +10,7 @@
 #include <fstream>
 #include <functional>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 #include <thread>
 
 namespace {
@@ -50,6 +53,11 @@ protected:
 
     void write_settings(const std::string& more = {}) const {
         installation_.write("i18n_config.ini", service.client_settings() + more);
+    }
+
+    void install_updater(const std::string& script) const {
+        installation_.write("Vantrel.exe", "#!/bin/sh\n" + script + '\n');
+        permissions(installation_.native() / "Vantrel.exe", fs::perms::owner_all);
     }
 
     // Signs up, and leaves the account as a log-in window would.
@@ -99,10 +107,11 @@ private:
          "DBUS_SESSION_BUS_ADDRESS", "LSAN_OPTIONS"},
         {{"XDG_CONFIG_HOME", data_.native()},
          {"XDG_DATA_HOME", data_.native()},
+         {"DBUS_SESSION_BUS_ADDRESS", "disabled:"}, // or a display would get a bus of its own
          {"LSAN_OPTIONS", "suppressions=" LEAK_SUPPRESSIONS ":print_suppressions=0"}}};
 
 protected:
-    const client::user_profile profile = client::user_profile::InitUserProfile();
+    const shell::user_profile profile = shell::user_profile::InitUserProfile();
 };
 
 TEST_F(norvek, logs_in_by_itself_and_syncs) {
@@ -166,6 +175,21 @@ TEST_F(norvek, restarts_itself_when_the_service_wants_the_password_again) {
     // The second run, in the same process, asks the user to log in.
     ASSERT_TRUE(wait_until([&] { return profile.GetUserAccount().empty(); }));
     EXPECT_EQ(program.end(SIGTERM), 0);
+}
+
+// The updater installs when the program has ended.
+TEST_F(norvek, makes_way_for_an_update_if_there_is_an_updater) {
+    store_account();
+    ASSERT_TRUE(platform::write_profile(plugin_support::get_app_data_dir(true, false) + "settings.ini",
+                                        "UPDATER", "needinstall", "true"));
+    EXPECT_EQ(log_in().end(SIGTERM), 0);
+
+    const std::string go = folder.native() / "go", installed = folder.native() / "installed";
+    ASSERT_EQ(mkfifo(go.c_str(), 0600), 0);
+    install_updater("read word <'" + go + "'; echo $word >'" + installed + "'");
+    EXPECT_EQ(start().wait(), client::quit_by_close);
+    std::ofstream(go) << "now\n";
+    EXPECT_TRUE(wait_until([&] { return content_on_disk(installed) == "now\n"; }));
 }
 
 TEST_F(norvek, says_in_one_line_why_it_cannot_start) {

@@ -1,5 +1,6 @@
 #include "client/dialogs/missing_folder_dialog.h"
 
+#include "client/account/data_files.h"
 #include "client/dialogs/common/dialog_tools.h"
 #include "client/dialogs/common/option_banner.h"
 #include "client/images/skin_static.h"

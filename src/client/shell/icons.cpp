@@ -1,4 +1,4 @@
-// The sync folder's own icon, and the announcement of icons that change.
+// The sync folder's own icon.
 #include "client/images/images.h"
 #include "client/shell/shell_integration.h"
 #include "client/text/conversions.h"
@@ -51,17 +51,6 @@ void RemoveFolderIcon(std::string_view folder) {
     // The program may be about to end, and then a new start replaces it at once.
     constexpr int max_wait = 1000; // ms
     icon_thread().waitForDone(max_wait);
-}
-
-std::vector<std::string> paths_up_to_root(std::string_view root, std::string_view path) {
-    std::vector<std::string> paths;
-    if (root.empty() || path.empty()) return paths;
-    const std::string start = platform::to_lower(root.substr(0, root.find_last_not_of('\\') + 1)) + '\\';
-    do {
-        paths.emplace_back(path);
-        path = path.substr(0, std::min(path.rfind('\\'), path.size()));
-    } while (platform::to_lower(path).starts_with(start));
-    return paths;
 }
 
 } // namespace client

@@ -1,19 +1,11 @@
 // The sync folder's place on the user's desktop. Paths have the system's form.
 #pragma once
 
-#include <string>
 #include <string_view>
-#include <vector>
 
 class QDBusConnection;
 
 namespace client {
-
-// The folder in the file manager's side bar. The first two return false if that, or the registry, could not
-// be changed.
-bool RegisterVirtualDisk(std::string_view display_name, std::string_view folder);
-bool UnregisterVirtualDisk();
-bool IsVirtualDiskRegistered();
 
 // Starting Norvek when the user logs in to the desktop.
 void SetAutoStart(bool on);
@@ -33,11 +25,6 @@ void RemoveFolderIcon(std::string_view folder);
 // The entry that copies files into the sync folder.
 bool CreateSendToShortcut(std::string_view folder);
 bool DeleteSendToShortcut();
-
-// Returns the paths whose icons change with that of `path`: itself, and the folders between it and the root.
-std::vector<std::string> paths_up_to_root(std::string_view root, std::string_view path);
-// Announces them to the file manager. None listens yet.
-inline void NotifyShellAttributesUpToRoot(std::string_view, std::string_view) {}
 
 // Opens a folder in the file manager. Does nothing for a file.
 void open_folder(std::string_view folder);

@@ -1,5 +1,6 @@
 #include "client/window/automatic_login.h"
 
+#include "client/account/data_files.h"
 #include "client/messages.h"
 #include "client/text/conversions.h"
 #include "client/text/locale.h"

@@ -1,5 +1,6 @@
 #include "client/window/main_window.h"
 
+#include "client/account/data_files.h"
 #include "client/dialogs/common/dialog_tools.h"
 #include "client/messages.h"
 #include "client/shell/shell_integration.h"
@@ -87,6 +88,7 @@ CQuickmereDlg::CQuickmereDlg(program& owner)
 CQuickmereDlg::~CQuickmereDlg() {
     program_.observer->MainWindowHandle = platform::handle::none;
     delete exit_question_;
+    window_.reset(); // before the name on the bus goes, when the file manager looks for the window again
 }
 
 void CQuickmereDlg::on_message(const platform::window_message& message) {
@@ -104,7 +106,7 @@ void CQuickmereDlg::on_message(const platform::window_message& message) {
     case auth_code_message: return pages_.OnAuthCode();
     case path_changed_message:
         if (const auto* const path = std::any_cast<std::string>(&message.record))
-            NotifyShellAttributesUpToRoot(program_.CurrentSyncFolder, *path);
+            changed_icons_.NotifyShellAttributesUpToRoot(program_.CurrentSyncFolder, *path);
         return;
     case notice_clicked: return notices_.OnNotifyClicked(message.first != 0);
     case started_again: return on_started_again();

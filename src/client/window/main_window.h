@@ -1,5 +1,6 @@
 #pragma once
 
+#include "client/shell/changed_icons.h"
 #include "client/tray/tray_icon.h"
 #include "client/window/automatic_login.h"
 #include "client/window/dialogs.h"
@@ -59,6 +60,7 @@ private:
     QTimer statistics_timer_;
     QPointer<QMessageBox> exit_question_;
     platform::unique_handle window_;
+    changed_icons changed_icons_;
     QThreadPool space_writer_; // one thread
 };
 

@@ -1,5 +1,6 @@
 #include "client/window/web_pages.h"
 
+#include "client/account/data_files.h"
 #include "client/shell/shell_integration.h"
 #include "client/text/conversions.h"
 #include "plugin_support/com/plugin_object.h"

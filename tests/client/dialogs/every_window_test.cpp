@@ -14,15 +14,14 @@
 #include "client/text/locale.h"
 #include "client/window/account_engine.h"
 #include "picture_sheets.h"
+#include "readable.h"
 #include "support/scratch_folder.h"
 
-#include <QAbstractButton>
 #include <QDir>
 #include <QLibraryInfo>
 #include <QTabWidget>
 #include <QTranslator>
 #include <gtest/gtest.h>
-#include <map>
 
 namespace {
 
@@ -110,62 +109,10 @@ class busy_engine : public account_engine {
     transfer_list transfers_;
 };
 
-// A desktop on which all windows must be readable.
-struct desktop {
-    const char* name;
-    const char* language;
-    bool is_dark;
-    const char* scale;
-    int font_size = 10;
-};
-
-std::ostream& operator<<(std::ostream& out, const desktop& which) {
-    return out << which.name;
-}
-
-QPalette dark_palette() {
-    QPalette palette(QColor(56, 58, 62), QColor(43, 45, 48));
-    palette.setColor(QPalette::Base, QColor(30, 31, 34));
-    return palette;
-}
-
-// Returns what cannot be read in full.
-std::string clipped_texts(const QWidget& window) {
-    std::string found;
-    for (const QWidget* const control : window.findChildren<QWidget*>()) {
-        const auto* const label = qobject_cast<const QLabel*>(control);
-        const auto* const button = qobject_cast<const QAbstractButton*>(control);
-        if (!control->isVisible() || (!label && !button)) continue;
-        const QString text = label ? label->text() : button->text();
-        const int height = control->hasHeightForWidth() ? control->heightForWidth(control->width())
-                                                        : control->minimumSizeHint().height();
-        const int width = label && label->wordWrap() ? 0 : control->minimumSizeHint().width();
-        if (control->width() < width || control->height() < height) found += text.toStdString() + '\n';
-    }
-    return found;
-}
-
-// Returns the keys that lead to more than one control of a window.
-std::string shared_keys(const QWidget& window) {
-    std::map<QString, int> controls;
-    for (const auto* const button : window.findChildren<QAbstractButton*>())
-        if (button->isVisible()) ++controls[QKeySequence::mnemonic(button->text()).toString()];
-    for (const auto* const label : window.findChildren<QLabel*>())
-        if (label->isVisible() && label->buddy())
-            ++controls[QKeySequence::mnemonic(label->text()).toString()];
-    std::string found;
-    for (const auto& [key, count] : controls)
-        if (!key.isEmpty() && count > 1) found += key.toStdString() + ' ';
-    return found;
-}
-
 class every_window : public testing::TestWithParam<desktop> {
 protected:
     every_window() {
-        QApplication::setPalette(GetParam().is_dark ? dark_palette() : QPalette());
-        QFont font = QApplication::font();
-        font.setPointSize(GetParam().font_size);
-        QApplication::setFont(font);
+        GetParam().set_look();
         client::CLocaleModule::Instance().Load(0);
         if (button_texts_.load(QLocale(GetParam().language), "qtbase", "_",
                                QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
@@ -233,14 +180,7 @@ TEST_P(every_window, shows_its_texts_in_full) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(desktops, every_window,
-                         testing::Values(desktop{"english_light", "en_US.UTF-8", false, "1"},
-                                         desktop{"english_dark_2x", "en_US.UTF-8", true, "2"},
-                                         desktop{"english_large_font", "en_US.UTF-8", false, "1", 14},
-                                         desktop{"simplified_light_2x", "zh_CN.UTF-8", false, "2"},
-                                         desktop{"simplified_dark", "zh_CN.UTF-8", true, "1"},
-                                         desktop{"traditional_light", "zh_TW.UTF-8", false, "1"},
-                                         desktop{"traditional_dark_2x", "zh_TW.UTF-8", true, "2"}),
+INSTANTIATE_TEST_SUITE_P(desktops, every_window, testing::ValuesIn(desktops),
                          testing::PrintToStringParamName());
 
 } // namespace

@@ -5,7 +5,7 @@
 // tabs:
 //
 //   click NAME         clicks a button, or chooses a tab or an item of a menu
-//   enter NAME TEXT    replaces the text of a field
+//   enter NAME TEXT    replaces the text of a field, or chooses from a list what begins so
 //   windows            answers with all that can be read now
 //
 // Controls are known by their ids or what stands on them. What the user could not use now is answered by
@@ -75,7 +75,7 @@ bool enter(const QString& name, const QString& text) {
     auto* const field = find<QWidget>(name);
     if (!field) return false;
     field->setFocus();
-    QMetaObject::invokeMethod(field, "selectAll");
+    if (field->metaObject()->indexOfMethod("selectAll()") >= 0) QMetaObject::invokeMethod(field, "selectAll");
     for (const QChar each : text) {
         QKeyEvent press(QEvent::KeyPress, 0, Qt::NoModifier, each);
         QApplication::sendEvent(field, &press);

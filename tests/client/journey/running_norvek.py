@@ -14,7 +14,11 @@ from running_driver import RunningDriver  # finds the service's client
 
 from client import TIMEOUT
 
-EXIT = 32781  # in the menu
+# The ids of controls
+EXIT, OPTIONS = 32781, 32779  # in the menu
+NEXT, FINISH, OK = 1073, 1074, 1
+NAME_FIELD, PASSWORD_FIELD, CONFIRMATION_FIELD = 1003, 1002, 1005
+
 OFFSCREEN_WARNINGS = re.compile(r"This plugin does not support .*\n|.* QPlatformNativeInterface::.*\n")
 
 
@@ -24,6 +28,7 @@ class RunningNorvek(RunningDriver):
     program = "Norvek"
 
     def __init__(self, computer, *arguments):
+        self.computer = computer
         absent = "DISPLAY", "WAYLAND_DISPLAY", "DBUS_SESSION_BUS_ADDRESS"
         present = {"QT_QPA_PLATFORM": "offscreen", "QT_PLUGIN_PATH": computer.built,
                    "QT_QPA_GENERIC_PLUGINS": "remote_control", "PATH": f"{computer.programs}:{os.environ['PATH']}",
@@ -45,6 +50,18 @@ class RunningNorvek(RunningDriver):
     def expect_notice(self, text):
         while text not in self.expect("notice")[1]:
             pass
+
+    def sign_up(self, user, password):
+        """Goes through the wizard of a first start, with the folder that is proposed, and through the guide."""
+        self.click(NEXT)  # to register, which is the first choice
+        self.enter({NAME_FIELD: user, PASSWORD_FIELD: password, CONFIRMATION_FIELD: password})
+        self.click(NEXT, FINISH)
+        self.click(*[NEXT] * 5, FINISH)
+
+    def open_menu(self):
+        """Starts the program once more, which shows its menu where there is no tray."""
+        with contextlib.closing(RunningNorvek(self.computer)) as second:
+            assert second.end() == (0, "")
 
     def quit(self):
         """Chooses that in the menu, which has to be open. Returns the exit status and the standard error."""

@@ -1,20 +1,17 @@
 """The way of a new user with the program, from an empty home on."""
 
-import contextlib
-
-from running_norvek import RunningNorvek, wait_until  # finds the modules below
+from running_norvek import (FINISH, NAME_FIELD, NEXT, OK, OPTIONS, PASSWORD_FIELD, RunningNorvek,
+                            wait_until)  # finds the modules below
 from running_driver import Computer, RunningDriver
-from sync_test import CLEAN_END, CLOCK_RATE, PING_PERIOD, DriverTest, main
+from sync_test import CLOCK_RATE, PING_PERIOD, DriverTest, main
 from trees import read_folder
 
 USER, PASSWORD = "anna_b@example.org", "Zauber-Wört 7%"
 ENDED_BY_USER = 1, ""
 
 # The ids of controls
-NEXT, FINISH, OK = 1073, 1074, 1
-NAME_FIELD, PASSWORD_FIELD, CONFIRMATION_FIELD = 1003, 1002, 1005
 LOG_IN, KEEP_FOLDER = 1001, 1106
-PAUSE, OPTIONS = 32795, 32779
+PAUSE = 32795
 SIGN_OUT, DOWNLOAD_LIMIT = 1007, 1001
 
 
@@ -39,11 +36,6 @@ class NewUser(DriverTest):
         self.output.append(norvek.lines)
         return norvek
 
-    def open_menu(self):
-        """Starts the program once more, which shows its menu where there is no tray."""
-        with contextlib.closing(RunningNorvek(self.computer)) as second:
-            self.assertEqual(second.end(), CLEAN_END)
-
     def add_file(self, computer, name):
         self.files[f"/{name}"] = name.encode()
         (computer.folder / name).write_text(name)
@@ -63,10 +55,7 @@ class NewUser(DriverTest):
 
     def test_from_the_first_start_to_the_second_log_in(self):
         norvek = self.start()
-        norvek.click(NEXT)  # to register, which is the first choice
-        norvek.enter({NAME_FIELD: USER, PASSWORD_FIELD: PASSWORD, CONFIRMATION_FIELD: PASSWORD})
-        norvek.click(NEXT, FINISH)  # with the folder that is proposed
-        norvek.click(*[NEXT] * 5, FINISH)  # the guide
+        norvek.sign_up(USER, PASSWORD)
 
         self.add_file(self.computer, "from here")
         self.closed_later(
@@ -75,7 +64,7 @@ class NewUser(DriverTest):
         self.add_file(self.other, "from there")
         norvek.expect_notice('"from there" was downloaded')
 
-        self.open_menu()
+        norvek.open_menu()
         norvek.click(OPTIONS, "Network")
         norvek.enter({DOWNLOAD_LIMIT: "5000"})
         norvek.click(OK, PAUSE)
@@ -89,7 +78,7 @@ class NewUser(DriverTest):
         self.add_file(self.other, "from there, while it did not run")
         norvek = self.start()  # It logs in by itself.
         self.expect_all_files()
-        self.open_menu()
+        norvek.open_menu()
         norvek.click(OPTIONS, "Network")
         norvek.expect_text("5000 KB/s")
         norvek.click("General", SIGN_OUT, "Yes")
@@ -102,7 +91,7 @@ class NewUser(DriverTest):
         norvek.click(NEXT, KEEP_FOLDER, NEXT, "Yes", FINISH)
         self.expect_all_files()
         wait_until(self.opened.exists, lambda: "The sync folder was not opened.")
-        self.open_menu()
+        norvek.open_menu()
         self.assertEqual(norvek.quit(), ENDED_BY_USER)
         self.expect_no_password()
 

@@ -33,40 +33,6 @@ protected:
     const scratch_folder folder_; // the sync folder
 };
 
-TEST_F(shell_integration, puts_the_folder_into_the_side_bar) {
-    const std::string uri = "file://" + folder_.native().string();
-    const std::string users_own = uri + "\n" + uri + " Norvek\n";
-    const auto places = key("Software\\Microsoft\\Windows\\CurrentVersion\\Policies\\Comdlg32\\PlacesBar");
-    const std::string computer_entry = "Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\MyComputer\\"
-                                       "NameSpace\\{0A17B3CE-E591-426b-A3C1-E8D9F163F21E}";
-    settings_.write("gtk-3.0/bookmarks", users_own);
-    EXPECT_FALSE(IsVirtualDiskRegistered());
-    EXPECT_FALSE(UnregisterVirtualDisk()); // there is no places bar to change
-
-    for (int i = 0; i < 2; ++i) {
-        EXPECT_TRUE(RegisterVirtualDisk("Norvek", folder_.path()));
-        EXPECT_TRUE(IsVirtualDiskRegistered());
-        EXPECT_EQ(content("gtk-3.0/bookmarks"), users_own + uri + " Norvek\n");
-    }
-    EXPECT_EQ(key(computer_entry).read_text(""), "Norvek");
-    EXPECT_EQ(places.read_number("place3"), 0x11);
-    EXPECT_EQ(places.read_text("place4"),
-              "::{20D04FE0-3AEA-1069-A2D8-08002B30309D}::{0A17B3CE-E591-426b-A3C1-E8D9F163F21E}");
-    places.write_text("place4", *places.read_text("place4") + "\\more");
-
-    // The user moves the sync folder.
-    folder_.write("moved/a");
-    EXPECT_TRUE(RegisterVirtualDisk("Norvek", folder_.path("moved")));
-    EXPECT_EQ(content("gtk-3.0/bookmarks"), users_own + uri + "/moved Norvek\n");
-    EXPECT_THAT(places.read_text("place4").value_or(""), HasSubstr("\\more"));
-
-    EXPECT_TRUE(UnregisterVirtualDisk());
-    EXPECT_FALSE(IsVirtualDiskRegistered());
-    EXPECT_EQ(content("gtk-3.0/bookmarks"), users_own);
-    EXPECT_FALSE(key(computer_entry).exists());
-    EXPECT_EQ(places.read_number("place4"), 18);
-}
-
 TEST_F(shell_integration, starts_norvek_at_log_in_unless_the_user_has_switched_that_off) {
     const auto run = key("SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\Run");
     EXPECT_FALSE(IsAutoStart());
@@ -163,16 +129,6 @@ TEST_F(shell_integration, gives_the_folder_an_icon_unless_the_user_has) {
     EXPECT_EQ(gio.next_report(),
               "[set][-d][" + (folder_.native() / "moved").string() + "][metadata::custom-icon]");
     EXPECT_THAT(names_on_disk(folder_.native() / "new"), ElementsAre("a"));
-}
-
-TEST_F(shell_integration, announces_what_lies_between_a_path_and_the_root) {
-    EXPECT_THAT(paths_up_to_root("C:\\Norvek", "C:\\norvek\\a\\b\\c.txt"),
-                ElementsAre("C:\\norvek\\a\\b\\c.txt", "C:\\norvek\\a\\b", "C:\\norvek\\a"));
-    EXPECT_THAT(paths_up_to_root("C:\\Norvek\\", "C:\\Norvek\\a"), ElementsAre("C:\\Norvek\\a"));
-    EXPECT_THAT(paths_up_to_root("C:\\Norvek", "C:\\Norvek 2\\a"), ElementsAre("C:\\Norvek 2\\a"));
-    EXPECT_THAT(paths_up_to_root("C:\\Norvek", "a"), ElementsAre("a"));
-    EXPECT_THAT(paths_up_to_root("", "C:\\a"), IsEmpty());
-    EXPECT_THAT(paths_up_to_root("C:\\Norvek", ""), IsEmpty());
 }
 
 } // namespace

@@ -1,11 +1,13 @@
 #include "client/dialogs/options/common_page.h"
 
+#include "client/account/data_files.h"
 #include "client/dialogs/common/dialog_tools.h"
 #include "client/images/skin_static.h"
 #include "client/machine/folder_checks.h"
 #include "client/shell/shell_integration.h"
 #include "client/text/conversions.h"
 #include "client/text/locale.h"
+#include "shell/common/virtual_disk.h"
 
 #include <QGroupBox>
 #include <QLineEdit>
@@ -55,7 +57,7 @@ CCommonDlg::CCommonDlg(program& owner)
       side_bar_(with_id(new QCheckBox(LoadLocaleString(text_id::side_bar)), 1069)) {
     auto_start_->setChecked(IsAutoStart());
     notices_->setChecked(owner.settings.EnableTaskbarTips);
-    side_bar_->setChecked(IsVirtualDiskRegistered());
+    side_bar_->setChecked(shell::IsVirtualDiskRegistered());
     side_bar_->setEnabled(!owner.CurrentSyncFolder.empty());
     for (const QCheckBox* const box : {auto_start_, notices_, side_bar_})
         connect(box, &QCheckBox::clicked, this, &CCommonDlg::on_change);
@@ -114,8 +116,9 @@ void CCommonDlg::apply_values() {
     if (side_bar_->isEnabled()) {
         settings.EnableVirtualDisk = side_bar_->isChecked();
         settings.EnableVirtualDisk
-            ? RegisterVirtualDisk(to_utf8(LoadLocaleString(text_id::folder_name)), program_.CurrentSyncFolder)
-            : UnregisterVirtualDisk();
+            ? shell::RegisterVirtualDisk(to_utf8(LoadLocaleString(text_id::folder_name)),
+                                         program_.CurrentSyncFolder)
+            : shell::UnregisterVirtualDisk();
     }
     settings.Save();
     settings.ApplyAutoStart();
@@ -126,7 +129,7 @@ void CCommonDlg::SignOut() {
     program_.profile.SetUserAccount("");
     RemoveFolderIcon(program_.CurrentSyncFolder);
     if (!is_forgotten) return;
-    UnregisterVirtualDisk();
+    shell::UnregisterVirtualDisk();
     restart_program_now(program_);
     window()->close();
 }

@@ -1,5 +1,6 @@
 #include "client/dialogs/wizard/finish_ex_page.h"
 
+#include "client/account/data_files.h"
 #include "client/dialogs/common/dialog_tools.h"
 #include "client/dialogs/common/option_banner.h"
 #include "client/shell/shell_integration.h"

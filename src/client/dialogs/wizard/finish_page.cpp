@@ -1,5 +1,6 @@
 #include "client/dialogs/wizard/finish_page.h"
 
+#include "client/account/data_files.h"
 #include "client/dialogs/common/dialog_tools.h"
 #include "client/dialogs/common/option_banner.h"
 #include "client/machine/folder_checks.h"
@@ -10,6 +11,7 @@
 #include "platform/com/bstr.h"
 #include "platform/text/text.h"
 #include "plugin_support/files/files.h"
+#include "shell/common/virtual_disk.h"
 
 #include <QFileDialog>
 #include <QVBoxLayout>
@@ -110,7 +112,7 @@ void CWizardFinishDlg::set_up(const std::string& folder) {
     if (has_shortcut_->isChecked()) CreateShortcut(folder);
     CreateSendToShortcut(folder);
     if (is_in_side_bar_->isChecked())
-        RegisterVirtualDisk(to_utf8(LoadLocaleString(text_id::folder_name)), folder);
+        shell::RegisterVirtualDisk(to_utf8(LoadLocaleString(text_id::folder_name)), folder);
     ReplacePackageStart();
     program_.profile.SetUserAccount(program_.CurrentAccount);
     program_.profile.SetUserSyncDir(folder);

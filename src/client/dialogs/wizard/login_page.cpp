@@ -1,5 +1,6 @@
 #include "client/dialogs/wizard/login_page.h"
 
+#include "client/account/data_files.h"
 #include "client/text/conversions.h"
 
 namespace client {

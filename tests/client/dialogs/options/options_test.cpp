@@ -9,6 +9,7 @@
 #include "client/text/locale.h"
 #include "client/window/account_engine.h"
 #include "plugin_support/url/proxy_info.h"
+#include "shell/common/virtual_disk.h"
 #include "support/scratch_folder.h"
 
 #include <QAbstractButton>
@@ -126,7 +127,7 @@ TEST_F(options, apply_only_the_pages_that_have_changed) {
     for (const control_id box : {notices, auto_start, side_bar}) click(box);
     control<QSpinBox>(upload_limit)->setValue(7);
     click(cancel);
-    EXPECT_FALSE(IsAutoStart() || IsVirtualDiskRegistered());
+    EXPECT_FALSE(IsAutoStart() || shell::IsVirtualDiskRegistered());
     EXPECT_EQ(engine->proxies_set, 0);
 
     open();
@@ -134,7 +135,7 @@ TEST_F(options, apply_only_the_pages_that_have_changed) {
     EXPECT_TRUE(is_enabled(apply));
     click(apply);
     EXPECT_FALSE(is_enabled(apply));
-    EXPECT_TRUE(IsAutoStart() && IsVirtualDiskRegistered());
+    EXPECT_TRUE(IsAutoStart() && shell::IsVirtualDiskRegistered());
     EXPECT_FALSE(norvek.observer->EnableTaskbarTips);
     EXPECT_FALSE(norvek.statistics.count.taskbar_tips_kept);
     EXPECT_EQ(engine->proxies_set, 0);
@@ -154,7 +155,7 @@ TEST_F(options, apply_only_the_pages_that_have_changed) {
     EXPECT_FALSE(is_checked(notices) || is_checked(auto_start));
     click(side_bar);
     click(ok);
-    EXPECT_FALSE(IsVirtualDiskRegistered());
+    EXPECT_FALSE(shell::IsVirtualDiskRegistered());
 }
 
 TEST_F(options, put_no_folder_into_the_side_bar_before_one_is_chosen) {
@@ -164,7 +165,7 @@ TEST_F(options, put_no_folder_into_the_side_bar_before_one_is_chosen) {
     EXPECT_TRUE(text(sync_folder).endsWith("/Norvek"));
     click(auto_start);
     click(ok);
-    EXPECT_FALSE(IsVirtualDiskRegistered());
+    EXPECT_FALSE(shell::IsVirtualDiskRegistered());
 }
 
 TEST_F(options, say_who_is_logged_in) {
@@ -185,7 +186,7 @@ TEST_F(options, say_who_is_logged_in) {
 TEST_F(options, sign_out_and_leave_the_files) {
     folder.write("a", "text");
     norvek.profile.SetUserAccount(engine->name);
-    RegisterVirtualDisk("Norvek", folder.path());
+    shell::RegisterVirtualDisk("Norvek", folder.path());
     const auto answer = [&](QMessageBox::StandardButton button) {
         click(sign_out);
         const QPointer question = dialog->findChild<QMessageBox*>();
@@ -202,7 +203,7 @@ TEST_F(options, sign_out_and_leave_the_files) {
     EXPECT_FALSE(dialog->isVisible());
     EXPECT_THAT(engine->calls, ElementsAre("forget"));
     EXPECT_EQ(norvek.profile.GetUserAccount(), "");
-    EXPECT_FALSE(IsVirtualDiskRegistered());
+    EXPECT_FALSE(shell::IsVirtualDiskRegistered());
     EXPECT_THAT(names_on_disk(folder.native()), ElementsAre("a"));
 }
 

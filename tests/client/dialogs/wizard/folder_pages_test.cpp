@@ -1,3 +1,4 @@
+#include "client/account/data_files.h"
 #include "client/dialogs/wizard/finish_ex_page.h"
 #include "client/dialogs/wizard/finish_page.h"
 #include "client/dialogs/wizard/set_config_page.h"
@@ -12,6 +13,7 @@
 #include "client/text/locale.h"
 #include "platform/com/bstr.h"
 #include "platform/text/text.h"
+#include "shell/common/virtual_disk.h"
 
 #include <QFileDialog>
 #include <QLabel>
@@ -121,7 +123,7 @@ TEST_F(folder_pages, propose_a_folder_and_start_syncing_it) {
     EXPECT_THAT(names_on_disk(proposed), IsEmpty());
     EXPECT_TRUE(exists(settings() / "applications/norvek.desktop"));
     EXPECT_TRUE(exists(settings() / "Thunar/sendto/norvek.desktop"));
-    EXPECT_TRUE(IsVirtualDiskRegistered());
+    EXPECT_TRUE(shell::IsVirtualDiskRegistered());
     EXPECT_FALSE(IsAutoStart());
     EXPECT_EQ(norvek.CurrentSyncFolder, "C:\\Norvek");
     EXPECT_EQ(norvek.profile.GetUserAccount(), account);
@@ -159,7 +161,7 @@ TEST_F(folder_pages, leave_out_what_the_user_does_not_want) {
     page->OnNext();
     EXPECT_EQ(norvek.CurrentSyncFolder, folder.path("there\\My files"));
     EXPECT_FALSE(exists(settings() / "applications/norvek.desktop"));
-    EXPECT_FALSE(IsVirtualDiskRegistered());
+    EXPECT_FALSE(shell::IsVirtualDiskRegistered());
 }
 
 TEST_F(folder_pages, sync_no_folder_that_has_files_without_a_question) {

@@ -1,22 +1,25 @@
-// The sync folder in the side bar of the file manager, and the registry keys that go with it.
-#include "client/shell/shell_integration.h"
-#include "client/text/conversions.h"
-#include "client/text/locale.h"
+#include "shell/common/virtual_disk.h"
+
+#include "interfaces/shell_names.h"
 #include "platform/desktop/bookmarks.h"
 #include "platform/process/module.h"
 #include "platform/settings/registry.h"
+#include "shell/common/change_signal.h"
+#include "shell/common/conversions.h"
+#include "shell/common/locale.h"
 
 #include <algorithm>
 #include <optional>
 #include <variant>
 
-namespace client {
+namespace shell {
 namespace {
 
 using platform::registry_key;
 
-const std::string class_id = "{0A17B3CE-E591-426b-A3C1-E8D9F163F21E}";
+const std::string class_id = virtual_disk_class;
 const std::string property_page_id = "{4FD2B970-39AA-4F42-9752-BEA582663920}";
+const char* const handler_list = "\\shellex\\PropertySheetHandlers";
 const std::string computer_id = "{20D04FE0-3AEA-1069-A2D8-08002B30309D}";
 
 registry_key user_key(const std::string& path) {
@@ -24,7 +27,7 @@ registry_key user_key(const std::string& path) {
 }
 
 registry_key class_key(const std::string& below = "") {
-    return user_key("Software\\Classes\\CLSID\\" + class_id + below);
+    return {platform::registry_root::classes_root, "CLSID\\" + class_id + below};
 }
 
 registry_key computer_entry() {
@@ -91,8 +94,11 @@ std::optional<platform::bookmark> own_bookmark() {
 bool RegisterVirtualDisk(std::string_view display_name, std::string_view folder) {
     const auto old = own_bookmark();
     const bool is_class_written = write_class(display_name, folder);
-    class_key("\\shellex\\PropertySheetHandlers\\" + property_page_id).create();
-    if (is_class_written && computer_entry().create()) computer_entry().write_text("", display_name);
+    class_key(handler_list + ("\\" + property_page_id)).create();
+    if (is_class_written && computer_entry().create()) {
+        computer_entry().write_text("", display_name);
+        NotifyShellFolderChanged();
+    }
     const bool is_in_places_bar = AddToPlacesBar();
     return is_class_written &&
            platform::add_bookmark({std::string(folder), std::string(display_name)}, old) && is_in_places_bar;
@@ -103,6 +109,7 @@ bool UnregisterVirtualDisk() {
     if (const auto own = own_bookmark(); own && !platform::remove_bookmark(*own)) return false;
     computer_entry().delete_tree();
     class_key().delete_tree();
+    NotifyShellFolderChanged();
     constexpr std::uint32_t network = 18;
     return places_bar().write_number("place4", network);
 }
@@ -112,4 +119,8 @@ bool IsVirtualDiskRegistered() {
     return own && platform::has_bookmark(*own);
 }
 
-} // namespace client
+std::vector<std::string> property_sheet_handlers() {
+    return class_key(handler_list).subkeys();
+}
+
+} // namespace shell

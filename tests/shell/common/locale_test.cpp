@@ -1,10 +1,10 @@
-#include "client/text/locale.h"
+#include "shell/common/locale.h"
 
 #include "support/environment.h"
 
 #include <gtest/gtest.h>
 
-namespace client {
+namespace shell {
 namespace {
 
 TEST(locale, texts_are_those_of_the_user_s_language) {
@@ -40,4 +40,4 @@ TEST(locale, arguments_are_inserted_as_they_are) {
 }
 
 } // namespace
-} // namespace client
+} // namespace shell

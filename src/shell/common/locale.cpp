@@ -1,12 +1,12 @@
-#include "client/text/locale.h"
+#include "shell/common/locale.h"
 
-#include "client/text/conversions.h"
 #include "platform/process/resources.h"
 #include "plugin_support/files/paths.h"
+#include "shell/common/conversions.h"
 
 #include <array>
 
-namespace client {
+namespace shell {
 namespace {
 
 constexpr std::array<const char*, 3> languages{"zh-CN", "zh-TW", "en-US"};
@@ -22,7 +22,8 @@ bool CLocaleModule::Load(int language) {
     const bool is_known = language >= 0 && language < std::ssize(languages);
     const std::string name = languages[is_known ? language : 0];
     if (is_known) name_ = name;
-    library_ = platform::load_resource_library(plugin_support::get_exe_dir() + "Locales\\" + name + ".dll");
+    library_ =
+        platform::load_resource_library(plugin_support::get_module_dir() + "Locales\\" + name + ".dll");
     return static_cast<bool>(library_);
 }
 
@@ -48,4 +49,4 @@ QString FormatLocaleString(std::uint32_t id, std::initializer_list<QString> argu
     return text;
 }
 
-} // namespace client
+} // namespace shell

@@ -1,4 +1,4 @@
-#include "client/text/conversions.h"
+#include "shell/common/conversions.h"
 
 #include "platform/files/path.h"
 #include "plugin_support/text/decimal.h"
@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-namespace client {
+namespace shell {
 
 QString to_qstring(std::string_view utf8) {
     return QString::fromUtf8(utf8.substr(0, utf8.find('\0')));
@@ -32,4 +32,4 @@ QString shown_path(std::string_view path) {
     return to_qstring(native ? *native : path);
 }
 
-} // namespace client
+} // namespace shell
