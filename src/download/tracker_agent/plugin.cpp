@@ -3,7 +3,9 @@
 #include "download/tracker_agent/config/peer_conf.h"
 #include "download/tracker_agent/service/back_agent.h"
 #include "download/tracker_agent/traffic/p2p_statistic.h"
+#include "interfaces/peer_info_service.h"
 #include "plugin_support/com/plugin_object.h"
+#include "plugin_support/framework_client/frame_calls.h"
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/host_access/stat_data.h"
 
@@ -25,6 +27,7 @@ public:
         module_peer_conf = peer_conf(query_service<IPeerConf>());
         const HRESULT registered = platform::catch_bad_alloc([&] {
             if (!plugin_support::module_frame) return E_FAIL;
+            calls_->set_frame(plugin_support::module_frame);
             configuration_.emplace();
             agent_ = platform::make_object<CBackAgent>();
             traffic_ = platform::make_object<CP2pStatistic>();
@@ -41,8 +44,20 @@ public:
         return S_OK;
     }
 
+    // May come from any thread.
+    HRESULT OnObjectRegistered(const guid& id, IUnknown*) override {
+        if (id != peer_info_service::iid) return S_OK;
+        return platform::catch_bad_alloc([this] {
+            calls_->post([this] {
+                if (configuration_) configuration_->on_peer_info();
+                return S_OK;
+            });
+        });
+    }
+
 private:
     void end() {
+        calls_->set_frame(nullptr); // drops what was posted
         module_host->UnregisterObject(IBackAgent::iid);
         module_host->UnregisterObject(IP2pStatistic::iid);
         if (const auto agent = std::move(agent_)) agent->uninit();
@@ -54,6 +69,7 @@ private:
         detach();
     }
 
+    const com_ptr<plugin_support::frame_calls> calls_ = platform::make_object<plugin_support::frame_calls>();
     std::optional<config_tcp_handler> configuration_;
     com_ptr<CBackAgent> agent_;
     com_ptr<CP2pStatistic> traffic_;

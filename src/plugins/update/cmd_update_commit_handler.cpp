@@ -5,6 +5,7 @@
 #include "plugin_support/machine/machine_info.h"
 #include "plugin_support/text/decimal.h"
 #include "plugin_support/transport/no_server.h"
+#include "plugin_support/wire/packet.h"
 
 namespace quorel {
 namespace {
@@ -12,7 +13,7 @@ namespace {
 using plugin_support::module_setting;
 
 constexpr plugin_support::command_protocol update_protocol{
-    .header_length = 12,
+    .header_length = plugin_support::packet::head_length,
     .max_bare_length = 1024 * 1024,
     .max_wrapped_length = 16 * 1024 * 1024,
     .needs_status_200 = false,

@@ -41,8 +41,8 @@ int show_properties(int& argument_count, char** arguments) {
         QApplication::installTranslator(&button_texts);
     CLocaleModule::Instance().Load(0);
 
-    std::vector<plugin_support::module_object<IShellExtInit>>
-        handlers; // their libraries hold the code of the pages
+    // Their libraries hold the code of the pages, so they must outlive the window.
+    std::vector<plugin_support::module_object<IShellExtInit>> handlers;
     property_sheet sheet(LoadLocaleString(window_title));
     for (const std::string& class_id : property_sheet_handlers())
         if (auto found = plugin_support::create_registered_object<IShellExtInit>(class_id)) {

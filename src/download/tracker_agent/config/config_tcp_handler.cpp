@@ -40,13 +40,15 @@ void config_tcp_handler::on_timeout(std::uint32_t timer_id) {
 }
 
 void config_tcp_handler::begin() {
-    if (!plugin_support::query_registered_service<peer_info_service>()) {
-        restart_timer(timer_request, first_delay, false);
-        return;
-    }
+    awaits_peer_info_ = !plugin_support::query_registered_service<peer_info_service>();
+    if (awaits_peer_info_) return;
     request_.emplace(module_peer_conf.get_string("config", "id", "0"), peer_description::current());
     retries_left_ = max_retries;
     send();
+}
+
+void config_tcp_handler::on_peer_info() {
+    if (awaits_peer_info_) begin();
 }
 
 void config_tcp_handler::send() {

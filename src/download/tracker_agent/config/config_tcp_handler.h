@@ -14,6 +14,9 @@ class config_tcp_handler final : private cmd_tcp_handler {
 public:
     config_tcp_handler();
 
+    // Begins the request that waits for the peer info service, if one does.
+    void on_peer_info();
+
 private:
     enum timer : std::uint32_t { timer_retry = 0, timer_request = 1, timer_limit = 2 };
     // The kinds of failures that the server counts.
@@ -30,6 +33,7 @@ private:
     void report_failure(error_type type, std::int32_t code) const;
 
     std::optional<cmd_getconfig> request_; // until it is answered or given up
+    bool awaits_peer_info_ = false;
     int retries_left_ = 0;
     int failures_ = 0; // of this run
     plugin_support::failure_log log_{"asking for the peer's configuration"};

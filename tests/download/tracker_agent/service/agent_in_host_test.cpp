@@ -47,6 +47,8 @@ TEST(tracker_agent, stores_the_configuration_that_the_server_has_for_this_peer) 
                {"triples", {{"config", "id", "17"}, {"hub", "a", "first"}, {"hub", "a", "second"}}}});
     {
         const agent_host host(peers.client_settings());
+        // By then the agent has looked for the service, and waits for it.
+        std::this_thread::sleep_for(platform::real_time(1000));
         host->RegisterObject(peer_info_service::iid, platform::make_object<known_peer>().get());
         const nlohmann::json request = peers.wait_for_request("config");
         EXPECT_EQ(request.at("config_version"), "0");
