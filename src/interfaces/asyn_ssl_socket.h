@@ -27,4 +27,11 @@ struct IAsynSSLServerInfo : IUnknown {
     // Returns S_OK if a Read has reached the server's closing alert, which proves that the stream was not cut
     // short. Returns S_FALSE otherwise, and after Close.
     virtual HRESULT HasClosingAlert() = 0;
+
+    // Makes the next Connect or Handshake offer the session of another TLS socket of this library, which
+    // shows the server that both connections come from one client. The other socket must be established by
+    // then and have the same server name; otherwise the handshake starts a session of its own, as it does if
+    // the server declines. A TLS 1.3 server sends what is needed for this after its handshake, so the other
+    // socket must have read something.
+    virtual HRESULT ResumeSession(IAsynSSLSocket* other) = 0;
 };

@@ -76,11 +76,10 @@ public:
     plain_socket accept() const { return plain_socket(::accept(get(), nullptr, nullptr)); }
 };
 
-// Returns a socket that is connected to a port of 127.0.0.1, or one whose descriptor is -1.
-inline plain_socket connect_to_loopback(std::uint16_t port) {
+// Returns a socket that is connected to a port of a loopback address, or one whose descriptor is -1.
+inline plain_socket connect_to_loopback(std::uint16_t port, const char* address = "127.0.0.1") {
     plain_socket made(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    const sockaddr_in place{
-        .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    const sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {inet_addr(address)}};
     if (::connect(made.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place) != 0)
         return plain_socket();
     return made;

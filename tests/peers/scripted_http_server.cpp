@@ -1,63 +1,10 @@
 #include "peers/scripted_http_server.h"
 
-#include <csignal>
-#include <netinet/tcp.h>
-#include <openssl/ssl.h>
 #include <sstream>
 
 namespace {
 
 constexpr std::string_view head_end = "\r\n\r\n";
-
-// One connection, with or without TLS. It blocks; a client that has gone ends it quietly.
-class server_stream {
-public:
-    server_stream(int socket, SSL_CTX* tls) : socket_(socket), ssl_(tls ? SSL_new(tls) : nullptr, SSL_free) {
-        const int on = 1;
-        ::setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-        if (!ssl_) return;
-        SSL_set_fd(ssl_.get(), socket);
-        SSL_set_accept_state(ssl_.get());
-    }
-
-    // Returns an empty text at the end of the stream.
-    std::string read_head() {
-        std::string head;
-        while (!head.ends_with(head_end)) {
-            char bytes[4096];
-            const auto length =
-                ssl_ ? SSL_read(ssl_.get(), bytes, sizeof bytes) : ::read(socket_, bytes, sizeof bytes);
-            if (length <= 0) return {};
-            head.append(bytes, length);
-        }
-        return head;
-    }
-
-    void write(std::string_view bytes) {
-        while (!bytes.empty()) {
-            const auto length = ssl_ ? SSL_write(ssl_.get(), bytes.data(), static_cast<int>(bytes.size()))
-                                     : ::write(socket_, bytes.data(), bytes.size());
-            if (length <= 0) return;
-            bytes.remove_prefix(length);
-        }
-    }
-
-    void send_closing_alert() {
-        if (ssl_) SSL_shutdown(ssl_.get());
-    }
-
-private:
-    int socket_;
-    std::unique_ptr<SSL, decltype(&SSL_free)> ssl_;
-};
-
-// Makes writes to a closed connection fail in this thread and those that it starts.
-void block_broken_pipe_signal() {
-    sigset_t signals;
-    sigemptyset(&signals);
-    sigaddset(&signals, SIGPIPE);
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-}
 
 } // namespace
 
@@ -114,26 +61,6 @@ scripted_answer lengthless_answer(std::string_view file, scripted_answer::ending
     return {"HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n" + std::string(file), how};
 }
 
-scripted_http_server::scripted_http_server(script answer, const std::string& certificate)
-    : script_(std::move(answer)) {
-    if (!certificate.empty()) {
-        tls_.reset(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
-        EXPECT_TRUE(SSL_CTX_use_certificate_file(tls_.get(), certificate.c_str(), SSL_FILETYPE_PEM));
-        EXPECT_TRUE(SSL_CTX_use_PrivateKey_file(tls_.get(), certificate.c_str(), SSL_FILETYPE_PEM));
-    }
-    acceptor_ = std::jthread([this] { accept_connections(); });
-}
-
-scripted_http_server::~scripted_http_server() {
-    ::shutdown(listener_.get(), SHUT_RDWR);
-    acceptor_.join();
-    {
-        const std::scoped_lock guard(lock_);
-        for (const connection& each : connections_) ::shutdown(each.socket.get(), SHUT_RDWR);
-    }
-    for (connection& each : connections_) each.thread.join();
-}
-
 std::string scripted_http_server::url(const std::string& path) const {
     return (tls_ ? "https://127.0.0.1:" : "http://127.0.0.1:") + std::to_string(port()) + path;
 }
@@ -143,37 +70,17 @@ std::vector<received_request> scripted_http_server::requests() const {
     return requests_;
 }
 
-std::size_t scripted_http_server::connection_count() const {
-    const std::scoped_lock guard(lock_);
-    return connections_.size();
-}
-
-void scripted_http_server::accept_connections() {
-    block_broken_pipe_signal();
-    for (;;) {
-        // A program that the test starts must not inherit the connection and keep it open.
-        framework::plain_socket socket(::accept4(listener_.get(), nullptr, nullptr, SOCK_CLOEXEC));
-        if (socket.get() == -1 && (errno == EINTR || errno == ECONNABORTED)) continue;
-        if (socket.get() == -1) return;
-        const std::scoped_lock guard(lock_);
-        connection& accepted = connections_.emplace_back(std::move(socket));
-        accepted.thread =
-            std::jthread([this, &accepted, number = connections_.size() - 1] { serve(accepted, number); });
-    }
-}
-
-void scripted_http_server::serve(connection& accepted, std::size_t number) {
-    server_stream stream(accepted.socket.get(), tls_.get());
+connection_threads::ending scripted_http_server::serve(int socket, std::size_t number) {
+    server_stream stream(socket, tls_.get());
     scripted_answer::ending ending = scripted_answer::keep;
-    for (std::string head; ending == scripted_answer::keep && !(head = stream.read_head()).empty();) {
+    for (std::string head; ending == scripted_answer::keep && !(head = stream.read_to(head_end)).empty();) {
         const scripted_answer given = answer(head, number);
         stream.write(given.bytes);
         ending = given.then;
     }
     if (ending == scripted_answer::close) stream.send_closing_alert();
-    const std::scoped_lock guard(lock_);
-    if (ending == scripted_answer::reset) accepted.socket.reset();
-    accepted.socket = framework::plain_socket();
+    return ending == scripted_answer::reset ? connection_threads::ending::reset
+                                            : connection_threads::ending::close;
 }
 
 scripted_answer scripted_http_server::answer(std::string head, std::size_t connection_number) {

@@ -1,14 +1,9 @@
 // An HTTP or HTTPS server that answers as a test says, rightly or wrongly.
 #pragma once
 
-#include "framework/plain_peer.h"
+#include "peers/connection_threads.h"
+#include "peers/server_stream.h"
 
-#include <functional>
-#include <list>
-#include <memory>
-#include <mutex>
-#include <openssl/types.h>
-#include <thread>
 #include <vector>
 
 struct received_request {
@@ -57,32 +52,25 @@ public:
     using script = std::function<scripted_answer(const received_request&)>;
 
     // `certificate` is a file with certificate and key; empty for plain HTTP.
-    explicit scripted_http_server(script answer, const std::string& certificate = {});
-    ~scripted_http_server();
+    explicit scripted_http_server(script answer, const std::string& certificate = {})
+        : script_(std::move(answer)), tls_(make_server_context(certificate)) {}
 
-    std::uint16_t port() const { return listener_.port(); }
+    std::uint16_t port() const { return connections_.port(); }
     std::string url(const std::string& path = "/file.bin") const;
 
     std::vector<received_request> requests() const;
-    std::size_t connection_count() const;
+    std::size_t connection_count() const { return connections_.count(); }
 
 private:
-    struct connection {
-        framework::plain_socket socket; // closed, under the lock, when it has been served
-        std::jthread thread;
-    };
-
-    void accept_connections();
-    void serve(connection& accepted, std::size_t number);
+    connection_threads::ending serve(int socket, std::size_t number);
     scripted_answer answer(std::string head, std::size_t connection_number);
 
     const script script_;
-    std::shared_ptr<SSL_CTX> tls_; // null for plain HTTP
-    framework::plain_listener listener_;
+    const std::shared_ptr<SSL_CTX> tls_; // null for plain HTTP
 
     std::mutex script_lock_;
     mutable std::mutex lock_;
     std::vector<received_request> requests_;
-    std::list<connection> connections_;
-    std::jthread acceptor_;
+    connection_threads connections_{
+        [this](int socket, std::size_t number) { return serve(socket, number); }}; // last: they use the rest
 };

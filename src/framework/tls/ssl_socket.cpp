@@ -30,6 +30,12 @@ HRESULT CAsynSSLSocket::HasClosingAlert() {
     return session_ && session_->has_closing_alert() ? S_OK : S_FALSE;
 }
 
+HRESULT CAsynSSLSocket::ResumeSession(IAsynSSLSocket* other) {
+    if (!in_frame_thread()) return E_ACCESSDENIED;
+    resumed_ = dynamic_cast<CAsynSSLSocket*>(other);
+    return resumed_ ? S_OK : E_INVALIDARG;
+}
+
 HRESULT CAsynSSLSocket::Connect(IAsynIoOperation* operation, std::uint32_t host_length, const char* host,
                                 std::uint16_t port, std::int32_t priority) {
     if (const HRESULT checked = check_can_open(operation); failed(checked)) return checked;
@@ -90,6 +96,10 @@ HRESULT CAsynSSLSocket::check_can_open(IAsynIoOperation* operation) const {
 void CAsynSSLSocket::open(IAsynIoOperation* operation, std::string_view server_name) {
     connected_name_ = server_name;
     session_.emplace(context_.get(), connected_name_);
+    // A resumed session has no certificate to check, so it must be one that was checked for this name.
+    if (const com_ptr<CAsynSSLSocket> other = std::exchange(resumed_, nullptr);
+        other && other->established_ && other->connected_name_ == connected_name_)
+        session_->resume(*other->session_);
     transport_.emplace(*frame_, *inner_, std::bind_front(&CAsynSSLSocket::on_inner_complete, this));
     request_ = {CAsynIoOperation::from(operation), request_type::connect};
     request_.operation->record().begin(request_.type, {});

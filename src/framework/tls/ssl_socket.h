@@ -29,6 +29,7 @@ public:
 
     HRESULT SetServerName(std::uint32_t length, const char* name) override;
     HRESULT HasClosingAlert() override;
+    HRESULT ResumeSession(IAsynSSLSocket* other) override;
 
 private:
     // The caller's request. Its operation counts as pending while it is held here.
@@ -65,7 +66,8 @@ private:
 
     const com_ptr<IAsynFrame> frame_;
     tls_context& context_;
-    std::string server_name_; // for Handshake
+    std::string server_name_;         // for Handshake
+    com_ptr<CAsynSSLSocket> resumed_; // for the next handshake; may be null
     held_request request_;
 
     // While the socket is open.

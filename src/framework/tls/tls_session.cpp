@@ -34,6 +34,16 @@ bool tls_session::set_server_name(std::string name) {
     return SSL_set1_host(ssl_.get(), name.c_str()) && SSL_set_tlsext_host_name(ssl_.get(), name.c_str());
 }
 
+// Offers a copy, because OpenSSL marks the session of a connection that fails as unusable.
+void tls_session::resume(const tls_session& other) {
+    if (has_failed() || other.has_failed()) return;
+    const SSL_SESSION* const established = SSL_get0_session(other.ssl_.get());
+    SSL_SESSION* const offered = established ? SSL_SESSION_dup(established) : nullptr;
+    if (offered) SSL_set_session(ssl_.get(), offered);
+    SSL_SESSION_free(offered);
+    ERR_clear_error();
+}
+
 void tls_session::set_input(std::span<const char> received) {
     BIO* const input = BIO_new_mem_buf(received.data(), static_cast<int>(received.size()));
     if (!input) return fail();

@@ -14,6 +14,9 @@ public:
     // Fails without a context, and for a `server_name` that is no host name or dotted address.
     tls_session(SSL_CTX* context, std::string server_name);
 
+    // Offers the server the session of another connection in the handshake, which must not have begun.
+    void resume(const tls_session& other);
+
     // Lends the session received bytes, which it reads in place. They must stay unchanged, and no others may
     // be given, until handshake or read has asked for more input.
     void set_input(std::span<const char> received);

@@ -102,10 +102,13 @@ asyn_socks_socket_device::asyn_socks_socket_device(std::unique_ptr<asyn_socket_d
 asyn_ssl_socket_device::asyn_ssl_socket_device(std::unique_ptr<asyn_socket_device> inner)
     : socket_device_decorator(create_tls_socket(inner.get()), std::move(inner)) {}
 
-HRESULT asyn_ssl_socket_device::handshake(asyn_io_operation& operation, std::string_view server_name) {
+HRESULT asyn_ssl_socket_device::handshake(asyn_io_operation& operation, std::string_view server_name,
+                                          const asyn_ssl_socket_device* resumed) {
     operation.type = io_type::connect;
     const auto length = static_cast<std::uint32_t>(server_name.size());
-    const HRESULT named = tls_socket().as<IAsynSSLServerInfo>()->SetServerName(length, server_name.data());
+    const com_ptr<IAsynSSLServerInfo> server = tls_socket().as<IAsynSSLServerInfo>();
+    const HRESULT named = server->SetServerName(length, server_name.data());
+    if (resumed) server->ResumeSession(resumed->tls_socket().get());
     return failed(named) ? named : tls_socket()->Handshake(operation.get());
 }
 

@@ -105,8 +105,10 @@ public:
     ~asyn_ssl_socket_device() override { close(); }
 
     // Starts the handshake, in place of connect, over an inner device that is connected already. The
-    // certificate must match `server_name`, or the peer's address if that is empty.
-    HRESULT handshake(asyn_io_operation& operation, std::string_view server_name = {});
+    // certificate must match `server_name`, or the peer's address if that is empty. The handshake offers to
+    // resume the session of `resumed`, if given; IAsynSSLServerInfo says when that is possible.
+    HRESULT handshake(asyn_io_operation& operation, std::string_view server_name = {},
+                      const asyn_ssl_socket_device* resumed = nullptr);
 
     // Returns true if the stream ended with the server's closing alert, and so was not cut short. Returns
     // false after close.

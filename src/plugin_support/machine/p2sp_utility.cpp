@@ -30,4 +30,16 @@ int get_link_kind(std::string_view link) {
     return found == std::end(schemes) ? 0 : static_cast<int>(found - schemes) + 1;
 }
 
+bool is_scdn_kind(std::string_view link) {
+    return link.find("scdn") != link.npos;
+}
+
+bool is_dcdn_kind(std::string_view link) {
+    return link.find("dcdn") != link.npos;
+}
+
+bool is_relay_kind(std::string_view link) {
+    return link.find("relay") != link.npos;
+}
+
 } // namespace plugin_support

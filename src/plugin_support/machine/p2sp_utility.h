@@ -22,4 +22,9 @@ constexpr std::string_view unknown_peer_url() {
 // Returns 1 for "peer://", 2 for "bt://", 3 for "emule://" (lower case only), and 0 for anything else.
 int get_link_kind(std::string_view link);
 
+// Each returns true if a peer's link names this kind of content delivery network, or a relay.
+bool is_scdn_kind(std::string_view link);
+bool is_dcdn_kind(std::string_view link);
+bool is_relay_kind(std::string_view link);
+
 } // namespace plugin_support
