@@ -26,7 +26,10 @@ struct IP2sp : IUnknown {
     // Creates a pre-download; see IP2spTask::Resume.
     virtual HRESULT CreatePreTask(tagSTRING url, tagSTRING referrer, IP2spTask** task) = 0;
 
-    // Each creates a sub-task, which fetches bytes into the caller's output through the caller's dispatcher.
+    // Each creates a sub-task, which fetches bytes into the output of a running task through the task's
+    // dispatcher. `channel` is the task's IConnectInfo, and `start` the position of the bytes in the task's
+    // file. Ids may be empty if the client names the servers itself. Call them on the frame thread. Stop the
+    // sub-task when the task starts its file over.
     virtual HRESULT CreateSubTaskByCid(tagSTRING cid, tagSTRING gcid, std::uint64_t start, std::uint64_t size,
                                        IUnknown* channel, IDispatcherBridge* dispatcher, IDataOutput* output,
                                        IUnknown* peer_context, std::int32_t flag, std::int32_t mode,

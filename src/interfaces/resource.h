@@ -4,13 +4,26 @@
 
 struct IDataPipe;
 
-// Kinds of server resources. Those from first_peer_kind to 499 are peers.
+// Kinds of server resources, and where those of peers begin. Only the last two are of other networks.
 enum resource_kind : std::int32_t {
     kind_ftp = 0,
     kind_http = 1,
     kind_https = 4,
     kind_ftps = 5,
-    first_peer_kind = 100,
+    first_peer_kind = 100, // servers of a CDN
+    first_plain_peer_kind = 200,
+    first_bt_peer_kind = 300,
+    first_emule_peer_kind = 400,
+};
+
+// What a hub or a client says of a server. Only the first and the fourth value have an effect.
+struct resource_values {
+    std::int32_t speed_hint = -1; // bytes per second, or -1
+    std::int32_t second = 0;
+    std::int32_t third = 0;
+    std::int32_t retry_interval = -1; // ms, or -1
+    std::int32_t fifth = 0;
+    std::int32_t sixth = 0;
 };
 
 // One source of a download. The questions return S_OK for yes and S_FALSE for no. Call it on the frame
@@ -43,9 +56,10 @@ struct IResource : IUnknown {
     virtual HRESULT IsFailed() = 0;
     // Returns 1 (not an HRESULT) if pipes may be opened now, else 0.
     virtual std::int32_t IsReady() = 0;
-    virtual HRESULT SetFirstHubFlag(std::uint8_t flag) = 0;
+    // The hub's flags are the level and the use priority of IResource2.
+    virtual HRESULT SetFirstHubFlag(std::uint8_t level) = 0;
     virtual HRESULT GetReceivedBytes(std::uint64_t* bytes) = 0;
-    virtual HRESULT SetSecondHubFlag(std::uint8_t flag) = 0;
+    virtual HRESULT SetSecondHubFlag(std::uint8_t use_priority) = 0;
 };
 
 // A resource that may say how much it should be used.

@@ -2,6 +2,16 @@
 
 #include "interfaces/unknown.h"
 
+struct bt_seed_file {
+    std::uint64_t length;
+};
+
+// The files of a BT task, which follow each other in the task's data.
+struct bt_seed_info {
+    std::uint32_t file_count;
+    const bt_seed_file* files;
+};
+
 // What the controller of play-while-downloading tasks may tell a task's dispatcher. Call it on the frame
 // thread.
 struct IRixControl : IUnknown {
@@ -12,6 +22,10 @@ struct IRixControl : IUnknown {
     virtual HRESULT SetControlValue(std::int32_t value) = 0;
     // Writes the figures of the task's range dispatcher, if it keeps any, to the statistics data.
     virtual HRESULT ReportStatistics() = 0;
+    // Each is for BT tasks only. The seed's files are set once.
+    virtual HRESULT SetBtSeedInfo(const bt_seed_info* seed, std::int32_t value) = 0;
+    // Names the files to fetch in play mode, in their order. Until then, these are all files.
+    virtual HRESULT SetBtFilePriorities(std::uint32_t count, const std::uint32_t* files) = 0;
 };
 
 struct IRixControl2 : IRixControl {

@@ -27,6 +27,7 @@ struct dispatch_config {
     std::int32_t max_retry_times;
     std::int32_t retry_delay_base_factor;
     std::int32_t max_retry_internal;
+    std::int32_t same_nat_peer_retry_time;
     std::int32_t min_exp_retry_internal;
     std::int32_t max_exp_retry_internal;
     std::int32_t max_recv_data_internal_ftp;
@@ -34,6 +35,7 @@ struct dispatch_config {
 
     // Speed meters. A sample count is a window in seconds.
     std::int32_t speed_calc_sample_count;
+    std::int32_t peer_speed_calc_sample_count;
     std::int32_t down_speed_calc_sample_count;
     std::int32_t avg_down_speed_calc_sample_count;
     std::int32_t max_speed_tracer_time_cycle;
@@ -41,6 +43,11 @@ struct dispatch_config {
 
     // Scores.
     std::int32_t server_default_score;
+    std::int32_t cdn_default_score;
+    std::int32_t peer_default_score;
+    std::int32_t same_nat_peer_default_score;
+    std::int32_t bt_peer_default_score;
+    std::int32_t emule_peer_default_score;
     std::int32_t calc_speed_pipe_score_fator;
     std::int32_t server_usable_score_define;
     std::int32_t default_res_level;

@@ -18,6 +18,9 @@ public:
     virtual void dispatch_pass() { dispatch_ranges({}); }
     // Called when a pipe asks for work.
     virtual void on_read_finished(data_pipe_wrapper&) { dispatch_pass(); }
+
+    // Says which byte of the file is being played.
+    virtual void set_play_position(std::uint64_t) {}
 };
 
 } // namespace wendle

@@ -14,6 +14,8 @@ public:
     virtual pipe_wrappers list_pipes() const = 0;
     // Returns the waiting pipes whose retry time has come, with their speeds and scores brought up to date.
     virtual pipe_wrappers get_due_pipes() = 0;
+    // Returns the connected pipes to peers that are worth keeping, if the task counts on peers.
+    virtual pipe_wrappers get_reservable_pipes() const = 0;
     // Returns the task's share in the connections, which is higher for a small file.
     virtual std::int32_t task_weight() const = 0;
 

@@ -1,5 +1,6 @@
 #include "download/dispatcher/fake_download.h"
 
+#include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/ranges/list_setters.h"
 
@@ -21,6 +22,27 @@ void fake_task::learn_size() {
 HRESULT fake_task::GetUndownloadRanges(IRangesSetter* setter, std::uint64_t* size) {
     *size = file_size;
     return return_ranges(missing, setter);
+}
+
+HRESULT fake_task::GetCorrectingRanges(IRangesSetter* setter) {
+    return setter->SetRanges(wrong_block.length() != 0, &wrong_block);
+}
+
+HRESULT fake_task::CheckCorrectPipe(std::uint64_t position, std::uint64_t length, IDataPipe* pipe,
+                                    std::int32_t* allowed) {
+    com_ptr<IResource> resource;
+    pipe->GetResource(resource.out());
+    *allowed = range(position, length) == wrong_block && resource.get() != blamed;
+    return *allowed ? S_OK : S_FALSE;
+}
+
+HRESULT fake_task::GetCorrectProcessInfo(std::uint64_t, std::uint64_t, ICorrectProcessInfoSetter* setter) {
+    const tagRANGE_ARRAY ranges = plugin_support::range_queue_to_array(corrected);
+    return setter->AddInfo(plugin_support::STRING_EX("http://origin/file"), ranges.count, ranges.items);
+}
+
+HRESULT fake_task::GetUrl(IStringSetter* setter) {
+    return plugin_support::return_string(url, setter);
 }
 
 HRESULT fake_task::GetPriorityRanges(IRangesSetter* setter) {
@@ -65,8 +87,8 @@ void fake_pipe::deliver(std::uint64_t most_bytes) {
     const range first = assigned.ranges().front();
     const range chunk(first.pos(), std::min(first.length(), most_bytes));
     assigned.remove_range(chunk);
-    resource_->task->missing.remove_range(chunk);
-    position = chunk == first ? no_position : chunk.end();
+    position = chunk == first && chunk.end() >= body_end ? no_position : chunk.end();
+    resource_->task->receive(*resource_, chunk);
     if (notify(&IDataPipeEvents::OnData, chunk.pos(), chunk.length()) && assigned.ranges().empty() &&
         notify(&IDataPipeEvents::OnIdle))
         notify(&IDataPipeEvents::OnReadFinished);
@@ -75,6 +97,15 @@ void fake_pipe::deliver(std::uint64_t most_bytes) {
 void fake_pipe::fail(std::int32_t error) {
     const com_ptr<fake_pipe> self(this);
     if (now != stage::closed) notify(&IDataPipeEvents::OnFailed, error);
+}
+
+HRESULT fake_pipe::QueryInterface(const guid& id, void** out) {
+    if (id == IPeerPipe::iid && resource_->kind < first_peer_kind) return E_NOINTERFACE;
+    return com_object::QueryInterface(id, out);
+}
+
+HRESULT fake_pipe::GetTransport(std::int32_t* transport) {
+    return *transport = resource_->transport, S_OK;
 }
 
 HRESULT fake_pipe::SupportsRanges() {

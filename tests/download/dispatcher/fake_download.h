@@ -1,6 +1,7 @@
 // A task, its sources and their pipes, which behave as the download manager's do. The test plays the network.
 #pragma once
 
+#include "download/dispatcher/fake_peer_pipe.h"
 #include "interfaces/data_pipe.h"
 #include "interfaces/data_pipe_events.h"
 #include "interfaces/error_correct.h"
@@ -21,25 +22,25 @@ using plugin_support::range_queue;
 
 class fake_resource;
 
-class fake_task final : public platform::com_object<IErrorCorrect, IPriorityRangesGetter,
-                                                    IUndownloadRangesGetter, ITaskInfoForDispatcher> {
+class fake_task : public platform::com_object<IErrorCorrect, IPriorityRangesGetter, IUndownloadRangesGetter,
+                                              ITaskInfoForDispatcher> {
 public:
     // Begins with the size unknown.
     explicit fake_task(std::uint64_t real_size) : real_size(real_size) {}
     void learn_size();
     bool complete() const { return missing.ranges().empty(); }
+    // Takes bytes that a source has delivered.
+    virtual void receive(fake_resource&, range bytes) { missing.remove_range(bytes); }
 
     HRESULT GetUndownloadRanges(IRangesSetter* setter, std::uint64_t* size) override;
     HRESULT GetPriorityRanges(IRangesSetter* setter) override;
-    HRESULT GetCorrectingRanges(IRangesSetter* setter) override { return setter->SetRanges(0, nullptr); }
-    HRESULT CheckCorrectPipe(std::uint64_t, std::uint64_t, IDataPipe*, std::int32_t*) override {
-        return E_NOTIMPL;
-    }
-    HRESULT GetCorrectProcessInfo(std::uint64_t, std::uint64_t, ICorrectProcessInfoSetter*) override {
-        return E_NOTIMPL;
-    }
+    HRESULT GetCorrectingRanges(IRangesSetter* setter) override;
+    HRESULT CheckCorrectPipe(std::uint64_t position, std::uint64_t length, IDataPipe* pipe,
+                             std::int32_t* allowed) override;
+    HRESULT GetCorrectProcessInfo(std::uint64_t position, std::uint64_t length,
+                                  ICorrectProcessInfoSetter* setter) override;
     HRESULT GetTaskType(std::int32_t* type) override { return *type = ORDINARY_TASK, S_OK; }
-    HRESULT GetUrl(IStringSetter*) override { return E_NOTIMPL; }
+    HRESULT GetUrl(IStringSetter* setter) override;
     HRESULT GetCid(IStringSetter*) override { return S_FALSE; }
     HRESULT GetGcid(IStringSetter*) override { return S_FALSE; }
     HRESULT GetFilePath(IStringSetter*) override { return E_NOTIMPL; }
@@ -47,9 +48,15 @@ public:
     HRESULT GetCdnThreshold(std::int32_t*) override { return E_NOTIMPL; }
 
     const std::uint64_t real_size;
+    const std::string url = "http://me:secret@origin/file?sessionid=secret";
     std::uint64_t file_size = 0;
     range_queue missing{range()};
     range_queue priority;
+
+    // A wrong block, its source, which may not correct it, and what the origin has delivered of it again.
+    range wrong_block{0, 0};
+    fake_resource* blamed = nullptr;
+    range_queue corrected;
 
     // The engine's part. `on_first_data` follows a connection's first byte. `on_call` runs inside every call
     // that changes a pipe or a resource, and between a pipe's events.
@@ -57,7 +64,7 @@ public:
     std::function<void()> on_call = [] {};
 };
 
-class fake_pipe final : public platform::com_object<IDataPipe>,
+class fake_pipe final : public platform::com_object<IDataPipe, fake_peer_pipe>,
                         plugin_support::CEventsRaiser<IDataPipeEvents> {
 public:
     enum class stage { closed, connecting, standing, requested, receiving };
@@ -70,6 +77,7 @@ public:
     void deliver(std::uint64_t most_bytes = range::open); // of the first assigned range
     void fail(std::int32_t error = 10054);
 
+    HRESULT QueryInterface(const guid& id, void** out) override;
     HRESULT Advise(IDataPipeEvents* sink) override { return CEventsRaiser::Advise(sink); }
     HRESULT Unadvise(IDataPipeEvents* sink) override { return CEventsRaiser::Unadvise(sink); }
     HRESULT SupportsRanges() override;
@@ -86,7 +94,7 @@ public:
     HRESULT GetExpectedLength(std::uint32_t*) override { return E_NOTIMPL; }
     HRESULT SetExpectedLength(std::uint32_t) override { return E_NOTIMPL; }
     HRESULT GetResource(IResource** out) override;
-    HRESULT GetTransport(std::int32_t* transport) override { return *transport = transport_tcp, S_OK; }
+    HRESULT GetTransport(std::int32_t* transport) override;
     std::int32_t MustStayOpen() override { return paused || SupportsRanges() != S_OK; }
 
     bool advised() { return !sinks().empty(); }
@@ -94,6 +102,7 @@ public:
     stage now = stage::closed;
     range_queue assigned;
     std::uint64_t position = no_position;
+    std::uint64_t body_end = 0; // of an answer that goes on behind the assignment
     bool paused = false;
     int opens = 0;
 
@@ -117,7 +126,7 @@ public:
     HRESULT ClosePipe(IDataPipe* pipe) override;
     HRESULT GetAllowedPipes(std::int32_t* count) override;
     HRESULT GetKind(std::int32_t* out) override { return *out = kind, S_OK; }
-    HRESULT GetNatRelation(std::int32_t* relation) override { return *relation = 0, S_OK; }
+    HRESULT GetNatRelation(std::int32_t* relation) override { return *relation = nat_relation, S_OK; }
     HRESULT GetHostName(IStringSetter* setter) override;
     HRESULT GetUrl(IStringSetter* setter) override;
     HRESULT IsOrigin() override { return origin ? S_OK : S_FALSE; }
@@ -141,6 +150,8 @@ public:
     const std::string host;
     const bool origin;
     std::int32_t kind = kind_http;
+    std::int32_t nat_relation = 0;
+    std::int32_t transport = IDataPipe::transport_tcp;
     std::int32_t mode_value = 5; // the pipes that it allows once ranges have been seen
     std::int32_t speed_hint = no_hint;
     std::uint8_t level = not_set;

@@ -1,8 +1,10 @@
 #include "download/dispatcher/bridge/dispatcher_bridge_imp.h"
 
 #include "download/dispatcher/global/global_dispatcher.h"
-#include "download/dispatcher/normal/normal_dispatcher_imp2.h"
+#include "download/dispatcher/normal/normal_dispatcher_imp.h"
+#include "download/dispatcher/progressive/single_progressive_dispatcher.h"
 #include "platform/debug_text.h"
+#include "plugin_support/com/module_frame.h"
 #include "plugin_support/ranges/list_setters.h"
 
 #include <set>
@@ -17,6 +19,8 @@ enum timer : std::uint32_t { dispatch_timer };
 
 constexpr std::int32_t normal_weight = 20;
 constexpr std::int32_t small_file_weight = 30;
+constexpr std::uint8_t middle_link_rank = 50;
+constexpr std::uint8_t no_link_rank = 255;
 
 std::set<dispatcher_bridge_imp*> running_bridges;
 
@@ -39,7 +43,7 @@ dispatcher_bridge_imp::dispatcher_bridge_imp(IErrorCorrect* error_correct,
                                              IUndownloadRangesGetter* undownload_ranges,
                                              ITaskInfoForDispatcher& task_info)
     : error_correct_(error_correct), priority_ranges_(priority_ranges), undownload_ranges_(undownload_ranges),
-      task_type_(task_type_of(task_info)),
+      task_type_(task_type_of(task_info)), statistics_(task_info),
       guard_([this] { current_dispatcher()->dispatch_pass(); }, [this] { connect_step(); }) {
     if (failed(set_timer(dispatch_timer, dispatch_config::instance().dispatch_period, true)))
         platform::write_debug_text("dispatcher: a task has no timer, so its failed pipes are not retried");
@@ -50,6 +54,7 @@ dispatcher_bridge_imp::dispatcher_bridge_imp(IErrorCorrect* error_correct,
 dispatcher_bridge_imp::~dispatcher_bridge_imp() {
     stop();
     wrappers_.keep_only(nullptr); // while all that a call back may use still exists
+    platform::catch_bad_alloc([this] { statistics_.send(settings_.link_rank); });
 }
 
 void dispatcher_bridge_imp::stop_all() {
@@ -114,6 +119,7 @@ HRESULT dispatcher_bridge_imp::AddPipe(IDataPipe* pipe) {
 
 HRESULT dispatcher_bridge_imp::AddConnectedPipe(IDataPipe* pipe) {
     if (!pipe) return E_POINTER;
+    if (plugin_support::module_frame && !global_dispatcher::instance().has_room_for_peer()) return S_FALSE;
     return keeping_alive([&] { return wrappers_.add_pipe(pipe, true) ? S_OK : E_FAIL; });
 }
 
@@ -182,6 +188,12 @@ pipe_wrappers dispatcher_bridge_imp::get_due_pipes() {
     return due;
 }
 
+pipe_wrappers dispatcher_bridge_imp::get_reservable_pipes() const {
+    const bool counts_on_peers =
+        task_type_ != ORDINARY_TASK || (dispatch_enabled_ && settings_.link_rank >= middle_link_rank);
+    return counts_on_peers && file_size_ != 0 ? connected_peers(*this) : pipe_wrappers();
+}
+
 std::int32_t dispatcher_bridge_imp::task_weight() const {
     const auto small_file_size = static_cast<std::uint64_t>(dispatch_config::instance().small_file_size);
     const bool is_small = task_type_ == ORDINARY_TASK && file_size_ != 0 && file_size_ <= small_file_size;
@@ -223,9 +235,10 @@ HRESULT dispatcher_bridge_imp::SetOptionValue(std::int32_t value) {
 HRESULT dispatcher_bridge_imp::SetDispatchMode(std::int32_t mode, std::int32_t enable) {
     dispatch_enabled_ = enable != 0;
     const std::int32_t new_mode = dispatch_enabled_ ? mode : 0;
-    if (new_mode != dispatch_mode_) active_ = nullptr;
-    dispatch_mode_ = new_mode;
-    return S_OK;
+    if (new_mode == play_mode) statistics_.cancel_report();
+    if (std::exchange(dispatch_mode_, new_mode) == new_mode) return S_OK;
+    active_ = nullptr;
+    return platform::catch_bad_alloc([&] { dispatch_pass(); });
 }
 
 // Passes and connect steps
@@ -254,6 +267,41 @@ void dispatcher_bridge_imp::on_read_finished(data_pipe_wrapper& pipe) {
     guard_.run_pass([&] { current_dispatcher()->on_read_finished(pipe); });
 }
 
+HRESULT dispatcher_bridge_imp::ProgressiveCommand(std::uint64_t play_position) {
+    return platform::catch_bad_alloc([&] { set_play_position(play_position); });
+}
+
+void dispatcher_bridge_imp::set_play_position(std::uint64_t position) {
+    if (dispatch_mode_ != play_mode) return;
+    const com_ptr<IDispatcherBridge> self(this);
+    guard_.run_pass([&] { current_dispatcher()->set_play_position(position); });
+}
+
+HRESULT dispatcher_bridge_imp::SetBtSeedInfo(const bt_seed_info* seed, std::int32_t) {
+    if (!seed || (seed->file_count != 0 && !seed->files)) return E_POINTER;
+    if (task_type_ != BT_TASK || !bt_files_.files.empty()) return E_UNEXPECTED;
+    return platform::catch_bad_alloc([&] {
+        plugin_support::range_list files;
+        std::uint64_t end = 0;
+        for (const bt_seed_file& file : std::span(seed->files, seed->file_count)) {
+            if (file.length >= plugin_support::range::open - end) return E_INVALIDARG;
+            files.emplace_back(end, file.length);
+            end += file.length;
+        }
+        bt_files_.files = std::move(files);
+        return S_OK;
+    });
+}
+
+HRESULT dispatcher_bridge_imp::SetBtFilePriorities(std::uint32_t count, const std::uint32_t* files) {
+    if (count != 0 && !files) return E_POINTER;
+    if (task_type_ != BT_TASK) return E_UNEXPECTED;
+    return platform::catch_bad_alloc([&] {
+        bt_files_.priorities.assign(files, files + count);
+        if (dispatch_mode_ == play_mode) dispatch_pass();
+    });
+}
+
 void dispatcher_bridge_imp::on_timeout(std::uint32_t) {
     platform::catch_bad_alloc([&] { dispatch_pass(); }); // the next period tries again
 }
@@ -261,11 +309,38 @@ void dispatcher_bridge_imp::on_timeout(std::uint32_t) {
 std::shared_ptr<dispatcher> dispatcher_bridge_imp::current_dispatcher() {
     refresh_undownloaded();
     for (const auto& pipe : wrappers_.all_pipe_wrappers()) pipe->reload_ranges(file_size_);
-    if (!active_)
-        active_ =
-            std::make_shared<normal_dispatcher_imp2>(error_correct_.get(), priority_ranges_.get(),
-                                                     undownload_ranges_.get(), wrappers_, dispatch_enabled_);
+    const dispatcher_kind wanted = choose_kind();
+    if (!active_ || active_kind_ != wanted) active_ = make_dispatcher(wanted);
+    active_kind_ = wanted;
     return active_;
+}
+
+dispatcher_bridge_imp::dispatcher_kind dispatcher_bridge_imp::choose_kind() const {
+    if (dispatch_mode_ == play_mode)
+        return bt_files_.files.empty() ? dispatcher_kind::progressive : dispatcher_kind::bt_progressive;
+    const std::uint8_t rank = settings_.link_rank;
+    const bool expects_partial_sources =
+        task_type_ != ORDINARY_TASK || (dispatch_enabled_ && rank > middle_link_rank && rank != no_link_rank);
+    return expects_partial_sources ? dispatcher_kind::normal_for_peers : dispatcher_kind::normal;
+}
+
+std::shared_ptr<dispatcher> dispatcher_bridge_imp::make_dispatcher(dispatcher_kind kind) {
+    switch (kind) {
+    case dispatcher_kind::normal: return make_normal_dispatcher<normal_dispatcher_imp2>();
+    case dispatcher_kind::normal_for_peers: return make_normal_dispatcher<normal_dispatcher_imp>();
+    case dispatcher_kind::progressive:
+        return std::make_shared<single_progressive_dispatcher>(error_correct_.get(), undownload_ranges_.get(),
+                                                               wrappers_);
+    case dispatcher_kind::bt_progressive: break;
+    }
+    return std::make_shared<bt_progressive_dispatcher>(error_correct_.get(), undownload_ranges_.get(),
+                                                       wrappers_, bt_files_);
+}
+
+template <class Normal>
+std::shared_ptr<dispatcher> dispatcher_bridge_imp::make_normal_dispatcher() {
+    return std::make_shared<Normal>(error_correct_.get(), priority_ranges_.get(), undownload_ranges_.get(),
+                                    wrappers_, dispatch_enabled_);
 }
 
 void dispatcher_bridge_imp::connect_step() {

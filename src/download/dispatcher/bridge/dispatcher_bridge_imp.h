@@ -4,7 +4,9 @@
 #include "download/dispatcher/bridge/pass_guard.h"
 #include "download/dispatcher/bridge/stable_range_queue.h"
 #include "download/dispatcher/bridge/task_settings.h"
+#include "download/dispatcher/progressive/bt_progressive_dispatcher.h"
 #include "download/dispatcher/speed/down_speed_calculator.h"
+#include "download/dispatcher/statistics/task_statistics.h"
 #include "download/dispatcher/task_dispatcher.h"
 #include "interfaces/dispatcher_bridge.h"
 #include "interfaces/error_correct.h"
@@ -59,14 +61,16 @@ public:
     HRESULT DispatchRanges(std::uint32_t count, const plugin_support::range* ranges) override;
     HRESULT SetOptionValue(std::int32_t value) override;
 
-    // The normal dispatcher, which serves play mode too, follows no play position and keeps no figures.
-    HRESULT ProgressiveCommand(std::uint64_t) override { return S_OK; }
+    HRESULT ProgressiveCommand(std::uint64_t play_position) override;
     HRESULT SetControlValue(std::int32_t) override { return S_OK; }
     HRESULT ReportStatistics() override { return S_OK; }
+    HRESULT SetBtSeedInfo(const bt_seed_info* seed, std::int32_t value) override;
+    HRESULT SetBtFilePriorities(std::uint32_t count, const std::uint32_t* files) override;
 
     std::size_t pipe_count() const override { return wrappers_.pipe_count(); }
     pipe_wrappers list_pipes() const override { return wrappers_.all_pipe_wrappers(); }
     pipe_wrappers get_due_pipes() override;
+    pipe_wrappers get_reservable_pipes() const override;
     std::int32_t task_weight() const override;
     std::int32_t current_speed() const override { return speed_.current_speed(); }
     std::int32_t average_speed() const override { return speed_.average_speed(); }
@@ -77,6 +81,14 @@ public:
     void run_pass() override { dispatch_pass(); }
 
 private:
+    static constexpr std::int32_t play_mode = 1; // any other is high speed
+    enum class dispatcher_kind {
+        normal,
+        normal_for_peers, // for a task that is likely to have many sources with parts of the file
+        progressive,
+        bt_progressive,
+    };
+
     ~dispatcher_bridge_imp() override;
     void stop();
     void* find_other_interface(const guid& id) override;
@@ -85,6 +97,7 @@ private:
     void dispatch_ranges(const plugin_support::range_queue& ranges) override;
     void dispatch_pass() override; // and a connect step
     void on_read_finished(data_pipe_wrapper& pipe) override;
+    void set_play_position(std::uint64_t position) override;
     void on_timeout(std::uint32_t timer_id) override;
 
     // Runs the body of a COM method with a reference to the bridge.
@@ -93,6 +106,10 @@ private:
     // Returns the active range dispatcher, after bringing all that it reads up to date. A change of mode
     // replaces it, but not under the caller.
     std::shared_ptr<dispatcher> current_dispatcher();
+    dispatcher_kind choose_kind() const;
+    std::shared_ptr<dispatcher> make_dispatcher(dispatcher_kind kind);
+    template <class Normal>
+    std::shared_ptr<dispatcher> make_normal_dispatcher();
     void connect_step();
     void refresh_undownloaded();
 
@@ -102,6 +119,7 @@ private:
     const std::int32_t task_type_;
 
     task_settings settings_;
+    bt_file_list bt_files_;
     std::int32_t dispatch_mode_ = 0;
     bool dispatch_enabled_ = true;
 
@@ -109,9 +127,11 @@ private:
     std::uint64_t file_size_ = 0; // 0 while it is unknown
     down_speed_calculator speed_;
 
-    wrapper_manager wrappers_{*this, settings_};
+    task_statistics statistics_;
+    wrapper_manager wrappers_{*this, settings_, statistics_};
     normal_connect_dispatch connect_dispatch_{wrappers_};
     std::shared_ptr<dispatcher> active_; // made on first use
+    dispatcher_kind active_kind_ = dispatcher_kind::normal;
     pass_guard guard_;
 };
 

@@ -29,11 +29,16 @@ void remove_if_unused(data_pipe_wrapper& pipe) {
     if (!pipe.removed()) pipe.resource().remove_pipe_wrapper(pipe);
 }
 
+// Leaves peers to the global dispatcher, which limits their connections.
+void open_new(data_pipe_wrapper& pipe) {
+    if (pipe.resource().is_server()) pipe.open();
+}
+
 void update_pipe(data_pipe_wrapper& pipe) {
     if (pipe.removed()) return;
     pipe.update_speeds();
     if (pipe.is_new())
-        pipe.open();
+        open_new(pipe);
     else if (pipe.state() != connect_state::idle)
         remove_if_unused(pipe);
     else if (pipe.retries_exhausted())
@@ -55,7 +60,7 @@ void open_pipes(resource_wrapper& resource, std::uint64_t wanted) {
     for (std::uint64_t count = resource.pipe_count(); count < wanted; ++count) {
         const com_ptr<data_pipe_wrapper> pipe = resource.open_one_pipe();
         if (!pipe) return;
-        pipe->open();
+        open_new(*pipe);
     }
 }
 

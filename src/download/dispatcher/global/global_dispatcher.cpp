@@ -112,17 +112,35 @@ void global_dispatcher::gather_figures() {
 void global_dispatcher::open_due_pipes() {
     // All are chosen before the first is opened, which may destroy any task.
     const std::size_t limit = open_limit_per_task();
+    peer_budget peers = make_peer_budget();
     pipe_wrappers chosen;
+    pipe_wrappers surplus;
     for (task_dispatcher* task : tasks_) {
         pipe_wrappers due = task->get_due_pipes();
-        if (due.size() > limit) {
+        if (due.size() > limit)
             std::ranges::stable_sort(due, std::greater{}, [](const auto& pipe) { return pipe->score(); });
-            due.resize(limit);
-        }
+        peers.choose_due(due, limit);
         chosen.insert(chosen.end(), due.begin(), due.end());
+        std::ranges::move(peers.choose_surplus(*task), std::back_inserter(surplus));
     }
     for (const auto& pipe : chosen)
         if (pipe->is_due()) pipe->open();
+    for (const auto& pipe : surplus) pipe->close_surplus();
+}
+
+peer_budget global_dispatcher::make_peer_budget() {
+    const std::uint32_t limit = limits_.get_global_udt_connection_limit();
+    if (!enable_connection_optimization_ || limit == connection_limits::unlimited) return {};
+    reservation_.refresh(tasks_);
+    return {tasks_, limit};
+}
+
+bool global_dispatcher::has_room_for_peer() const {
+    const std::uint32_t limit = limits_.get_global_udt_connection_limit();
+    if (limit == connection_limits::unlimited) return true;
+    std::size_t connected = 0;
+    for (const task_dispatcher* task : tasks_) connected += connected_udp_peers(*task).size();
+    return connected < limit;
 }
 
 std::uint32_t global_dispatcher::effective_download_limit() const {

@@ -3,6 +3,8 @@
 #include "download/dispatcher/global/bandwidth_detector.h"
 #include "download/dispatcher/global/connection_limits.h"
 #include "download/dispatcher/global/network_condition.h"
+#include "download/dispatcher/global/peer_budget.h"
+#include "download/dispatcher/global/peer_reservation.h"
 #include "download/dispatcher/global/speed_trend.h"
 #include "download/dispatcher/last_tick_wrapper.h"
 #include "interfaces/com_ptr.h"
@@ -16,13 +18,12 @@
 
 namespace wendle {
 
-class task_dispatcher;
-
 // The host's limit on all downloads, from Load to Unload. Null counts as unlimited.
 inline com_ptr<ISpeedLimit> download_limit_holder;
 
 // Looks at all running tasks together. In a cycle, which runs on a timer and on demand, it adds up their
-// speeds and opens those of their pipes whose retry is due. Cycles never nest.
+// speeds and opens those of their pipes whose retry is due. If there is a limit on the connections to peers,
+// it also closes what is over that. Cycles never nest.
 //
 // Speeds are in bytes per second, with -1 for unknown. Frame thread only, unless a function says otherwise.
 class global_dispatcher final : plugin_support::timeout_handler {
@@ -43,10 +44,13 @@ public:
     connection_limits& limits() { return limits_; }
     // Passes the user's limit (-1 for none) to every task, on the calling thread.
     void set_download_speed_limit(std::int32_t limit);
-    // 1 makes the cycles follow the network condition.
+    // 1 makes the cycles follow the network condition, and apply the limit on connections to peers.
     void set_connection_optimization(std::int32_t mode) { enable_connection_optimization_ = mode == 1; }
     // Returns the sum of the tasks' speeds in the last cycle; 0 before the first.
     std::int32_t get_total_download_speed() const { return total_download_speed_; }
+
+    // Returns false if the tasks have as many connections to peers over UDP as the user allows.
+    bool has_room_for_peer() const;
 
     // What the last cycle found.
     const network_condition& network() const { return network_; }
@@ -71,6 +75,7 @@ private:
     void dispatch();
     void gather_figures();
     void open_due_pipes();
+    peer_budget make_peer_budget();
     std::uint32_t effective_download_limit() const;
     std::size_t open_limit_per_task() const;
     // Returns the sum of one of the speeds of the tasks, or -1 if none of them knows it.
@@ -84,6 +89,8 @@ private:
 
     plugin_support::mutex tasks_lock_;    // held to change tasks_, and to read it on another thread
     std::vector<task_dispatcher*> tasks_; // in the order of registration
+
+    peer_reservation reservation_;
 
     bool in_cycle_ = false;
     std::optional<cycle_times> last_cycle_;

@@ -1,5 +1,7 @@
 #include "download/dispatcher/normal/choosers.h"
 
+#include "download/dispatcher/normal/pieces.h"
+
 #include <limits>
 
 namespace wendle {
@@ -25,6 +27,38 @@ std::uint64_t even_share(std::uint64_t length, std::uint64_t average, std::uint6
     const std::uint64_t part = std::max(average, min_divide_len);
     const std::uint64_t parts = std::max<std::uint64_t>(length / part / 2, 1);
     return std::min(parts * part, length / 2);
+}
+
+const segment* slowest_segment(const segment_map& map, range allowed, std::uint32_t typical_speed,
+                               std::uint64_t min_divide_len) {
+    const segment* best = nullptr;
+    std::pair<bool, std::uint64_t> longest;
+    for (const segment& candidate : map.overlapping(allowed)) {
+        if (!candidate.is_wanted()) continue;
+        const std::uint64_t length = range::intersection(candidate.bytes, allowed).length();
+        if (!candidate.is_free() && length / 2 < min_divide_len) continue;
+        const auto time = [&](const pipe_snapshot* pipe) {
+            return pipe->time_left(candidate.bytes, typical_speed);
+        };
+        const std::pair priority(
+            candidate.is_free(),
+            candidate.is_free() ? length : std::ranges::min(candidate.pipes | std::views::transform(time)));
+        if (best && priority <= longest) continue;
+        best = &candidate;
+        longest = priority;
+    }
+    return best;
+}
+
+std::uint64_t share_by_speed(std::uint64_t length, const pipe_snapshot& added, const pipe_snapshot& present,
+                             std::uint64_t min_divide_len) {
+    if (length / 2 < min_divide_len) return 0;
+    if (!added.speed || !present.speed || !added.connect_time || !present.connect_time) return length / 2;
+    const std::uint64_t lead = std::uint64_t{*present.speed} * *added.connect_time / 1000;
+    const std::uint64_t speeds = std::uint64_t{*added.speed} + *present.speed;
+    if (lead >= length || speeds == 0) return min_divide_len;
+    const wide_integer share = wide_integer{length - lead} * *added.speed / speeds;
+    return std::clamp(static_cast<std::uint64_t>(share), min_divide_len, length - min_divide_len);
 }
 
 const segment* segment_ahead(const segment_map& map, const pipe_snapshot& pipe) {
@@ -55,9 +89,14 @@ bool read_through_pays(const pipe_snapshot& pipe, const segment& ahead,
            });
 }
 
-const pipe_snapshot* slowest_pipe(const segment& occupied) {
-    return std::ranges::max(std::views::reverse(occupied.pipes), {},
-                            [&](const pipe_snapshot* pipe) { return pipe->estimated_time(occupied.bytes); });
+const pipe_snapshot* slowest_pipe(const pipe_list& pipes, range bytes) {
+    return std::ranges::max(std::views::reverse(pipes), {},
+                            [&](const pipe_snapshot* pipe) { return pipe->estimated_time(bytes); });
+}
+
+const pipe_snapshot* fastest_pipe(const pipe_list& pipes, range bytes) {
+    return std::ranges::min(std::views::reverse(pipes), {},
+                            [&](const pipe_snapshot* pipe) { return pipe->estimated_time(bytes); });
 }
 
 } // namespace wendle

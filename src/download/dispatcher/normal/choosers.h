@@ -14,6 +14,17 @@ const segment* best_segment(const segment_map& map, plugin_support::range allowe
 // that is missing, so that pipes which come one after another end up with equal parts.
 std::uint64_t even_share(std::uint64_t length, std::uint64_t average, std::uint64_t min_divide_len);
 
+// Returns the wanted segment in `allowed` that a server of another speed should work on: the largest free
+// one, or else the occupied one that will take longest. Returns null if none can be divided into two parts of
+// `min_divide_len`.
+const segment* slowest_segment(const segment_map& map, plugin_support::range allowed,
+                               std::uint32_t typical_speed, std::uint64_t min_divide_len);
+
+// Returns how many of the last bytes of an occupied segment a new pipe takes from `present`, so that both end
+// at the same time.
+std::uint64_t share_by_speed(std::uint64_t length, const pipe_snapshot& added, const pipe_snapshot& present,
+                             std::uint64_t min_divide_len);
+
 // Returns the next missing segment that a pipe with a position would reach by reading on. Returns null if the
 // file or its own range ends, or a block under correction begins, before the end of that segment.
 const segment* segment_ahead(const segment_map& map, const pipe_snapshot& pipe);
@@ -23,7 +34,9 @@ const segment* segment_ahead(const segment_map& map, const pipe_snapshot& pipe);
 bool read_through_pays(const pipe_snapshot& pipe, const segment& ahead,
                        std::uint32_t additional_connect_time);
 
-// Returns the pipe of an occupied segment that needs the longest for it; the later one on a tie.
-const pipe_snapshot* slowest_pipe(const segment& occupied);
+// Each returns one of the pipes: the one that needs the longest for `bytes`, or the shortest. It is the later
+// one on a tie.
+const pipe_snapshot* slowest_pipe(const pipe_list& pipes, plugin_support::range bytes);
+const pipe_snapshot* fastest_pipe(const pipe_list& pipes, plugin_support::range bytes);
 
 } // namespace wendle

@@ -2,6 +2,7 @@
 
 #include "download/dispatcher/dispatcher.h"
 #include "download/dispatcher/normal/dispatch_plan.h"
+#include "download/dispatcher/normal/rare_ranges.h"
 #include "interfaces/com_ptr.h"
 #include "interfaces/error_correct.h"
 #include "interfaces/priority_ranges_getter.h"
@@ -9,11 +10,12 @@
 
 namespace wendle {
 
+class data_pipe_wrapper;
 class wrapper_manager;
 
 // The range dispatcher for downloading at high speed: it decides which bytes each pipe of a task fetches
-// next. Nothing is kept from one pass to the next, except for the ranges that the pipes themselves report.
-class normal_dispatcher_imp2 final : public dispatcher {
+// next. From one pass to the next it keeps only the rare ranges; all else comes from the task and the pipes.
+class normal_dispatcher_imp2 : public dispatcher {
 public:
     // Reads the settings, and takes a reference to each of the three interfaces.
     normal_dispatcher_imp2(IErrorCorrect* error_correct, IPriorityRangesGetter* priority_ranges,
@@ -23,14 +25,19 @@ public:
     void dispatch_ranges(const plugin_support::range_queue& reassign_ranges) override;
 
 private:
+    virtual rare_ranges::count_function count_owners() const { return count_owners_of_pieces; }
+
     // Asks the task for its ranges. What it fails to report stays empty.
     pass_inputs gather_task_ranges() const;
+    pipe_snapshot snapshot_of(const data_pipe_wrapper& pipe) const;
 
     const com_ptr<IErrorCorrect> error_correct_;
     const com_ptr<IPriorityRangesGetter> priority_ranges_;
     const com_ptr<IUndownloadRangesGetter> undownload_ranges_;
     wrapper_manager& wrappers_;
     const pass_rules rules_;
+    rare_ranges rare_ranges_;
+    bool has_asked_for_all_ = false; // in the last pass, because the file's end was unknown
 };
 
 } // namespace wendle

@@ -69,8 +69,10 @@ void segment_map::remove_pipe(const pipe_snapshot* pipe) {
 
 void segment_map::extend_lone_pipes() {
     for (segment& lone : std::views::values(segments_)) {
-        if (!lone.is_wanted() || lone.pipes.size() != 1 || !lone.pipes.front()->can_take_work()) continue;
-        const std::uint64_t reach = std::min(lone.pipes.front()->first_own_range().end(), file_size_);
+        if (!lone.is_wanted() || lone.pipes.size() != 1) continue;
+        const pipe_snapshot& pipe = *lone.pipes.front();
+        if (pipe.is_peer || !pipe.can_take_work()) continue;
+        const std::uint64_t reach = std::min(pipe.first_own_range().end(), file_size_);
         while (lone.bytes.end() < reach) {
             const auto next = segments_.find(lone.bytes.end());
             if (!next->second.is_free()) break;

@@ -38,8 +38,8 @@ public:
     // Splits no segment that does not list `pipe`.
     void remove_pipe_from_range(plugin_support::range bytes, const pipe_snapshot* pipe);
     void remove_pipe(const pipe_snapshot* pipe);
-    // Joins each wanted segment that lists exactly one pipe with the free segments behind it, as far as that
-    // pipe's first own range reaches: reading on is cheaper than a new request.
+    // Joins each wanted segment that lists exactly one pipe, to a server, with the free segments behind it,
+    // as far as that pipe's first own range reaches: reading on is cheaper than a new request.
     void extend_lone_pipes();
 
     // Each returns a view of segments in file order: all, or those that share a byte with `bytes`.

@@ -1,6 +1,7 @@
 #include "download/dispatcher/normal/server_steps.h"
 
 #include "download/dispatcher/normal/choosers.h"
+#include "download/dispatcher/normal/idle_pipes.h"
 
 namespace wendle {
 
@@ -9,15 +10,6 @@ using plugin_support::range_list;
 using plugin_support::range_queue;
 
 namespace {
-
-// Calls `find_work` for each pipe in order, and removes those for which it returns true.
-template <class Function>
-void sweep(pipe_list& idle, Function find_work) {
-    pipe_list left;
-    for (const pipe_snapshot* pipe : idle)
-        if (!find_work(pipe)) left.push_back(pipe);
-    idle = std::move(left);
-}
 
 // Removes the first pipe that satisfies `fits` and returns it, or returns null.
 template <class Predicate>
@@ -29,29 +21,26 @@ const pipe_snapshot* take_first(pipe_list& pipes, Predicate fits) {
     return pipe;
 }
 
-bool may_overlap(const segment& candidate, const pipe_snapshot* pipe) {
-    return candidate.is_wanted() && !candidate.lists(pipe) && pipe->own_ranges.contains(candidate.bytes);
+// Returns the pipes of the same kind.
+pipe_list rivals_of(const pipe_snapshot* pipe, const segment& occupied) {
+    pipe_list rivals = occupied.pipes;
+    std::erase_if(rivals, [pipe](const pipe_snapshot* other) { return other->is_peer != pipe->is_peer; });
+    return rivals;
 }
 
-bool join_segment(segment_map& map, const pipe_snapshot* pipe, std::size_t limit) {
-    for (const segment& candidate : map.segments()) {
-        if (!may_overlap(candidate, pipe) || candidate.pipes.size() >= limit) continue;
-        map.add_pipe_to_range(candidate.bytes, pipe);
-        return true;
-    }
-    return false;
+// Returns true if a further pipe may be faster than all rivals. One of a source that has not been tried yet
+// always may.
+bool has_room(const pipe_snapshot* pipe, const pipe_list& rivals, std::size_t limit) {
+    return rivals.size() < limit ||
+           (!pipe->speed && std::ranges::find(rivals, pipe->source, &pipe_snapshot::source) == rivals.end());
 }
 
-bool replace_slower_pipe(segment_map& map, const pipe_snapshot* pipe, std::size_t limit) {
-    for (const segment& candidate : map.segments()) {
-        if (!may_overlap(candidate, pipe) || candidate.pipes.size() < limit) continue;
-        const pipe_snapshot* const slowest = slowest_pipe(candidate);
-        if (pipe->estimated_time(candidate.bytes) >= slowest->estimated_time(candidate.bytes)) continue;
-        map.remove_pipe_from_range(candidate.bytes, slowest);
-        map.add_pipe_to_range(candidate.bytes, pipe);
-        return true;
-    }
-    return false;
+// Moves the point at which a range is divided to a block's boundary, if both parts have several blocks. Then
+// one source delivers each block, which is hashed while it is cached and names its source if it is wrong.
+std::uint64_t align_division(range divided, std::uint64_t pos, std::uint64_t block_size) {
+    constexpr std::uint64_t min_blocks = 4;
+    if (std::min(pos - divided.pos(), divided.end() - pos) / block_size < min_blocks) return pos;
+    return pos - pos % block_size;
 }
 
 } // namespace
@@ -81,6 +70,17 @@ void give_priority_ranges(segment_map& map, pipe_list& idle, std::span<const pip
     }
 }
 
+void give_free_ranges(segment_map& map, pipe_list& idle, const range_queue& urgent) {
+    range_list free;
+    for (const range& candidate : urgent.ranges())
+        for (const segment& each : map.overlapping(candidate))
+            if (each.is_free()) free.push_back(range::intersection(each.bytes, candidate));
+    for (const range& part : free)
+        if (const pipe_snapshot* const pipe = take_first(
+                idle, [&](const pipe_snapshot* each) { return each->first_own_range().is_contain(part); }))
+            map.assign_sole(part, pipe);
+}
+
 void read_through(segment_map& map, pipe_list& idle, bool cross_gaps, std::uint32_t additional_connect_time) {
     std::map<std::uint64_t, const pipe_snapshot*> server_positions;
     for (const pipe_snapshot* pipe : idle)
@@ -91,13 +91,16 @@ void read_through(segment_map& map, pipe_list& idle, bool cross_gaps, std::uint3
         const segment* const ahead = segment_ahead(map, *pipe);
         if (!ahead || (!cross_gaps && ahead->bytes.pos() != position)) continue;
         if (!read_through_pays(*pipe, *ahead, additional_connect_time)) continue;
-        displaced.insert(displaced.end(), ahead->pipes.begin(), ahead->pipes.end());
-        map.assign_sole(ahead->bytes, pipe);
+        if (std::ranges::none_of(ahead->pipes, &pipe_snapshot::is_peer)) {
+            displaced.insert(displaced.end(), ahead->pipes.begin(), ahead->pipes.end());
+            map.assign_sole(ahead->bytes, pipe);
+        } else {
+            map.add_pipe_to_range(ahead->bytes, pipe);
+        }
         map.add_pipe_to_range(range::between(position, ahead->bytes.pos()), pipe);
         std::erase(idle, pipe);
     }
-    for (const pipe_snapshot* pipe : displaced)
-        if (!map.lists(pipe) && std::ranges::find(idle, pipe) == idle.end()) idle.push_back(pipe);
+    add_displaced(map, idle, displaced);
 }
 
 void take_or_divide_segments(segment_map& map, pipe_list& idle, std::uint64_t average,
@@ -118,13 +121,55 @@ void take_or_divide_segments(segment_map& map, pipe_list& idle, std::uint64_t av
     });
 }
 
-void overlap_segments(segment_map& map, pipe_list& idle, std::size_t usable_pipes) {
-    const auto missing =
-        static_cast<std::size_t>(std::ranges::count(map.segments(), false, &segment::downloaded));
-    if (missing == 0) return;
-    const std::size_t limit = std::max<std::size_t>(usable_pipes / missing, 2); // of pipes on one segment
-    sweep(idle, [&](const pipe_snapshot* pipe) { return join_segment(map, pipe, limit); });
-    sweep(idle, [&](const pipe_snapshot* pipe) { return replace_slower_pipe(map, pipe, limit); });
+void take_or_divide_by_speed(segment_map& map, pipe_list& idle, std::uint32_t typical_speed,
+                             std::uint64_t min_divide_len, std::uint64_t block_size) {
+    sweep(idle, [&](const pipe_snapshot* pipe) {
+        const range allowed = pipe->first_own_range();
+        const segment* const slowest = slowest_segment(map, allowed, typical_speed, min_divide_len);
+        if (!slowest) return false;
+        if (slowest->is_free()) {
+            map.assign_sole(range::intersection(slowest->bytes, allowed), pipe);
+            return true;
+        }
+        // The present pipe keeps the front, also if that lies before what the new one has.
+        const range divided =
+            range::between(slowest->bytes.pos(), std::min(slowest->bytes.end(), allowed.end()));
+        const std::uint64_t share = share_by_speed(
+            divided.length(), *pipe, *fastest_pipe(slowest->pipes, slowest->bytes), min_divide_len);
+        const std::uint64_t begin = align_division(divided, divided.end() - share, block_size);
+        map.assign_sole(range::between(std::max(begin, allowed.pos()), divided.end()), pipe);
+        return true;
+    });
+}
+
+void overlap_segments(segment_map& map, pipe_list& idle, std::size_t limit, std::uint32_t peer_factor) {
+    const auto may_take = [&](const pipe_snapshot* pipe, const segment& candidate) {
+        const std::uint64_t most =
+            pipe->is_peer ? std::uint64_t{peer_factor} * pipe->expected_length : range::open;
+        return candidate.is_wanted() && candidate.bytes.length() <= most && !candidate.lists(pipe) &&
+               pipe->own_ranges.contains(candidate.bytes);
+    };
+    sweep(idle, [&](const pipe_snapshot* pipe) {
+        for (const segment& candidate : map.segments()) {
+            if (!may_take(pipe, candidate) || !has_room(pipe, rivals_of(pipe, candidate), limit)) continue;
+            map.add_pipe_to_range(candidate.bytes, pipe);
+            return true;
+        }
+        return false;
+    });
+    sweep(idle, [&](const pipe_snapshot* pipe) {
+        for (const segment& candidate : map.segments()) {
+            if (!may_take(pipe, candidate)) continue;
+            const pipe_list rivals = rivals_of(pipe, candidate);
+            if (rivals.size() < limit) continue;
+            const pipe_snapshot* const slowest = slowest_pipe(rivals, candidate.bytes);
+            if (pipe->estimated_time(candidate.bytes) >= slowest->estimated_time(candidate.bytes)) continue;
+            map.remove_pipe_from_range(candidate.bytes, slowest);
+            map.add_pipe_to_range(candidate.bytes, pipe);
+            return true;
+        }
+        return false;
+    });
 }
 
 } // namespace wendle

@@ -16,8 +16,8 @@ std::uint64_t pipe_speed_meter::tally::duration() const {
     return platform::tick64() - start;
 }
 
-pipe_speed_meter::pipe_speed_meter()
-    : sampler_(dispatch_config::instance().speed_calc_sample_count), window_start_(platform::tick64()) {}
+pipe_speed_meter::pipe_speed_meter(std::int32_t window_seconds)
+    : sampler_(window_seconds), window_start_(platform::tick64()) {}
 
 void pipe_speed_meter::on_connected() {
     connection_ = reset_.received = {};

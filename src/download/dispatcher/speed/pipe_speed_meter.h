@@ -7,7 +7,7 @@ namespace wendle {
 // The speeds of one pipe. They change only in `update`, and are unknown_speed until they have been measured.
 class pipe_speed_meter {
 public:
-    pipe_speed_meter();
+    explicit pipe_speed_meter(std::int32_t window_seconds);
 
     // Begins to measure a connection that has delivered its first byte.
     void on_connected();
@@ -24,6 +24,8 @@ public:
     // The speed over the sampler's window. It outlasts its connection, but is then no longer valid.
     std::int32_t current_speed() const { return current_speed_; }
     bool speed_valid() const { return speed_valid_; }
+    // The speed over as much of the window as has passed, or unknown_speed.
+    std::int32_t recent_speed() const { return sampler_.speed(); }
     std::int32_t peak_speed() const { return peak_speed_; }
     // The highest speed of the last 15 to 30 seconds.
     std::int32_t recent_peak() const { return std::max(previous_window_peak_, window_peak_); }

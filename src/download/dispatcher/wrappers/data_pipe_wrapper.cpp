@@ -22,7 +22,7 @@ std::uint32_t elapsed_since(std::uint64_t tick) {
 } // namespace
 
 data_pipe_wrapper::data_pipe_wrapper(IDataPipe* pipe, std::shared_ptr<resource_wrapper> resource)
-    : pipe_(pipe), resource_(std::move(resource)) {}
+    : pipe_(pipe), resource_(std::move(resource)), speed_(resource_->speed_window()) {}
 
 void data_pipe_wrapper::set_removed() {
     removed_ = true;
@@ -49,7 +49,8 @@ void data_pipe_wrapper::close_to_idle(pipe_idle_cause cause) {
 }
 
 void data_pipe_wrapper::close_surplus() {
-    if (!pipe_->MustStayOpen()) close_to_idle(pipe_idle_cause::surplus);
+    if (reserved_ || (resource_->is_server() && pipe_->MustStayOpen())) return;
+    close_to_idle(pipe_idle_cause::surplus);
 }
 
 void data_pipe_wrapper::enter_idle(pipe_idle_cause cause) {
@@ -76,6 +77,12 @@ void data_pipe_wrapper::set_connected() {
     silent_since_ = platform::tick64();
 }
 
+bool data_pipe_wrapper::is_tcp() const {
+    std::int32_t transport = IDataPipe::transport_tcp;
+    pipe_->GetTransport(&transport);
+    return transport == IDataPipe::transport_tcp;
+}
+
 bool data_pipe_wrapper::is_stalled() const {
     const std::int64_t limit = resource_->silence_limit();
     const std::uint32_t factor = std::min(retry_.failures(failure_kind::other) + 1, max_silence_factor);
@@ -90,6 +97,12 @@ std::optional<std::uint32_t> data_pipe_wrapper::connect_time() const {
 void data_pipe_wrapper::charge_retry() {
     retry_.count(failure_kind::other);
     retry_.schedule_retry(resource_->get_retry_rules());
+}
+
+void data_pipe_wrapper::reopen_if_stalled() {
+    if (!is_stalled() || pipe_->MustStayOpen()) return;
+    charge_retry();
+    open();
 }
 
 bool data_pipe_wrapper::retries_exhausted() const {
@@ -112,7 +125,7 @@ void data_pipe_wrapper::assign_ranges(const plugin_support::range_queue& ranges)
 }
 
 bool data_pipe_wrapper::speed_matured() const {
-    const std::int64_t window = dispatch_config::instance().speed_calc_sample_count * std::int64_t{1000};
+    const std::int64_t window = resource_->speed_window() * std::int64_t{1000};
     return state_ == connect_state::connected && std::cmp_greater(speed_.connected_duration(), window);
 }
 
@@ -125,10 +138,8 @@ std::uint64_t data_pipe_wrapper::base_score() const {
     const dispatch_config& config = dispatch_config::instance();
     if (config.use_new_global_dispatcher_strategy)
         return std::int64_t{resource_->use_priority()} * resource_->level();
-    const std::int64_t per_kib = config.calc_speed_pipe_score_fator;
-    if (speed_.current_speed() != unknown_speed) return speed_.current_speed() / 1024 * per_kib;
-    const std::int32_t hint = resource_->speed_hint();
-    return hint == IResource::no_hint ? config.server_default_score : hint / 1024 * per_kib / 10;
+    if (speed_.current_speed() == unknown_speed) return resource_->default_score();
+    return std::int64_t{speed_.current_speed() / 1024} * config.calc_speed_pipe_score_fator;
 }
 
 // The events count only while the pipe is open. One may still come after that, if the pipe was closed or
@@ -164,6 +175,7 @@ HRESULT data_pipe_wrapper::OnConnected() {
     al_time_ = elapsed_since(phase_start_);
     retry_.clear_failures();
     speed_.on_connected();
+    history_.on_connected(connect_time().value_or(0));
     return S_OK;
 }
 
@@ -188,6 +200,7 @@ HRESULT data_pipe_wrapper::OnFailed(std::int32_t error) {
 HRESULT data_pipe_wrapper::OnData(std::uint64_t, std::uint64_t length) {
     total_download_bytes += length;
     speed_.on_data(length);
+    history_.on_data();
     silent_since_ = platform::tick64();
     return S_OK;
 }
@@ -202,9 +215,11 @@ pipe_idle_cause data_pipe_wrapper::count_failure() {
     switch (state_) {
     case connect_state::tl_connecting:
         retry_.count(failure_kind::transport);
+        history_.on_connect_failed();
         return pipe_idle_cause::tl_failed;
     case connect_state::al_connecting:
         retry_.count(failure_kind::application);
+        history_.on_connect_failed();
         return pipe_idle_cause::al_failed;
     default: retry_.count(failure_kind::data); return pipe_idle_cause::data_failed;
     }
@@ -213,9 +228,7 @@ pipe_idle_cause data_pipe_wrapper::count_failure() {
 // A connect that has ended leaves room for another, which may be due in any task.
 void data_pipe_wrapper::nudge_global() {
     if (!plugin_support::module_frame) return; // the global dispatcher has gone with the plug-in
-    std::int32_t transport = IDataPipe::transport_tcp;
-    pipe_->GetTransport(&transport);
-    if (transport == IDataPipe::transport_tcp) global_dispatcher::instance().dispatch_now(false);
+    if (is_tcp()) global_dispatcher::instance().dispatch_now(false);
 }
 
 } // namespace wendle

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "download/dispatcher/speed/pipe_speed_meter.h"
+#include "download/dispatcher/statistics/pipe_history.h"
 #include "download/dispatcher/wrappers/pipe_ranges.h"
 #include "download/dispatcher/wrappers/retry_state.h"
 #include "interfaces/data_pipe_events.h"
@@ -11,6 +12,7 @@
 
 namespace wendle {
 
+class dispatcher;
 class resource_wrapper;
 
 // The bytes that all pipes have received since the library was loaded. Frame thread only.
@@ -45,8 +47,9 @@ public:
     void open();
     // Closes the pipe if it is open, which drops its ranges.
     void close_to_idle(pipe_idle_cause cause = pipe_idle_cause::init);
-    // Closes the pipe to save a connection, unless it must stay open.
+    // Closes the pipe to save a connection, unless it is reserved or a server's that must stay open.
     void close_surplus();
+    void set_reserved(bool reserved) { reserved_ = reserved; }
     // Makes an idle pipe wait for its retry.
     void return_to_waiting();
     // Takes a pipe that is new to the dispatcher as open and delivering.
@@ -58,6 +61,7 @@ public:
     bool is_due() const { return state_ == connect_state::connect_waiting && retry_.due(); }
     // Returns true if its connection stands, whether or not it has brought data.
     bool tl_connected() const { return tl_connected_; }
+    bool is_tcp() const;
     bool is_receiving() const { return state_ == connect_state::connected && !has_no_ranges(); }
     // Returns true if it should be receiving and has been silent for too long. The limit doubles and triples
     // with the retries charged for that. The pipe may have a good reason: see IDataPipe::MustStayOpen.
@@ -68,6 +72,8 @@ public:
 
     // Counts a failure that the pipe did not report, and schedules the retry.
     void charge_retry();
+    // Gives a stalled pipe a new connection, for which it loses its ranges, unless it must stay open.
+    void reopen_if_stalled();
     bool retries_exhausted() const;
     std::int32_t last_error() const { return last_error_; } // of the last failure that the pipe reported
 
@@ -78,6 +84,12 @@ public:
     // Replaces what the pipe fetches. An empty set stops it.
     void assign_ranges(const plugin_support::range_queue& ranges);
 
+    // Returns the tick of its last data, or of the last good reason to have none.
+    std::uint64_t silent_since() const { return silent_since_; }
+
+    const pipe_history& history() const { return history_; }
+    // Returns the bytes that the pipe has noticed beside those it has received.
+    std::uint64_t extra_bytes() const { return extra_bytes_; }
     const pipe_speed_meter& speed() const { return speed_; }
     void update_speeds() { speed_.update(is_receiving()); }
     // Returns true if the pipe has been connected for longer than its speed is measured over.
@@ -101,7 +113,9 @@ private:
     HRESULT OnClosed() override;
     HRESULT OnFailed(std::int32_t error) override;
     HRESULT OnData(std::uint64_t position, std::uint64_t length) override;
-    HRESULT OnRangeNotice(std::uint64_t, std::uint64_t) override { return S_OK; }
+    HRESULT OnRangeNotice(std::uint64_t, std::uint64_t length) override {
+        return extra_bytes_ += length, S_OK;
+    }
     HRESULT OnReadFinished() override;
     HRESULT OnDataOutsideRanges(std::uint64_t, std::uint64_t) override { return S_OK; }
 
@@ -115,6 +129,7 @@ private:
     const com_ptr<IDataPipe> pipe_;
     const std::shared_ptr<resource_wrapper> resource_;
     bool removed_ = false;
+    bool reserved_ = false; // for the global dispatcher
 
     connect_state state_ = connect_state::connect_waiting;
     pipe_idle_cause idle_cause_ = pipe_idle_cause::init;
@@ -132,6 +147,8 @@ private:
     std::int32_t last_error_ = 0;
     pipe_ranges ranges_;
     pipe_speed_meter speed_;
+    pipe_history history_;
+    std::uint64_t extra_bytes_ = 0;
     std::uint32_t score_ = 0;
 };
 

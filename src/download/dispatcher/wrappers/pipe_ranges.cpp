@@ -13,8 +13,9 @@ pipe_ranges pipe_ranges::read_from(IDataPipe& pipe, std::uint64_t file_size) {
     CRangesSetter assigned(&found.assigned);
     pipe.GetCanDownloadRanges(&can_download);
     pipe.GetRanges(&assigned);
+    found.partial_source = pipe.IsPartialSource() == S_OK;
     // A server is asked for one range at a time, so the later ones are free for other pipes.
-    if (found.assigned.ranges().size() > 1) found.assigned.ranges().resize(1);
+    if (!found.partial_source && found.assigned.ranges().size() > 1) found.assigned.ranges().resize(1);
     end_at_file_size(found.can_download, file_size);
     end_at_file_size(found.assigned, file_size);
 

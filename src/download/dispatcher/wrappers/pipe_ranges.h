@@ -15,6 +15,7 @@ struct pipe_ranges {
     plugin_support::range_queue can_download; // what its source can deliver; nothing while it is closed
     std::uint64_t pipe_position = IDataPipe::no_position; // the next byte of an unfinished body
     bool ready = false;                                   // its source serves ranges
+    bool partial_source = false;                          // its source has only parts of the file
     bool held = false;                                    // it must not be given work at present
 };
 

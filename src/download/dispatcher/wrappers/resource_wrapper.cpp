@@ -41,6 +41,7 @@ resource_wrapper::resource_wrapper(IResource* resource, wrapper_manager& manager
       speed_hint_(ask_hint(*resource, &IResource::GetSpeedHint)), is_origin_(resource->IsOrigin() == S_OK),
       usable_score_(dispatch_config::instance().server_usable_score_define) {
     resource->GetKind(&kind_);
+    resource->GetNatRelation(&nat_relation_);
 }
 
 void resource_wrapper::detach() {
@@ -80,9 +81,29 @@ std::int32_t resource_wrapper::silence_limit() const {
 }
 
 retry_rules resource_wrapper::get_retry_rules() const {
-    retry_rules rules{.interval_hint = ask_hint(*resource_, &IResource::GetRetryInterval)};
+    retry_rules rules{.interval_hint = ask_hint(*resource_, &IResource::GetRetryInterval),
+                      .is_same_nat_peer = is_same_nat_peer(),
+                      .has_longest_wait = kind_ < first_emule_peer_kind};
     if (is_origin_ && !removed()) rules.origin = manager_->settings().get_origin_retry();
     return rules;
+}
+
+std::int32_t resource_wrapper::speed_window() const {
+    const dispatch_config& config = dispatch_config::instance();
+    return is_server() ? config.speed_calc_sample_count : config.peer_speed_calc_sample_count;
+}
+
+std::int64_t resource_wrapper::default_score() const {
+    const dispatch_config& config = dispatch_config::instance();
+    if (is_server()) {
+        const std::int64_t hint = speed_hint();
+        return hint == IResource::no_hint ? config.server_default_score
+                                          : hint / 1024 * config.calc_speed_pipe_score_fator / 10;
+    }
+    if (kind_ < first_plain_peer_kind) return config.cdn_default_score;
+    if (is_same_nat_peer()) return config.same_nat_peer_default_score;
+    if (is_plain_peer()) return config.peer_default_score;
+    return kind_ < first_emule_peer_kind ? config.bt_peer_default_score : config.emule_peer_default_score;
 }
 
 const resource_aggregates& resource_wrapper::refresh_aggregates() {
@@ -111,7 +132,7 @@ bool resource_wrapper::can_open_more() const {
     const dispatch_config& config = dispatch_config::instance();
     if (removed() || !is_below_own_limits()) return false;
     if (std::cmp_greater_equal(manager_->pipe_count(), config.max_pipe_count)) return false;
-    if (!is_origin_) return host_manager::instance().remaining(host_) > 0;
+    if (!is_origin_) return host_has_room();
     // Neither other tasks nor a count of 0 may keep a task from its origin.
     const std::int32_t wanted = manager_->settings().get_origin_thread_count();
     return std::cmp_less(pipes_.size(), std::clamp(wanted, 1, config.max_pipe_on_same_host));
@@ -122,28 +143,34 @@ bool resource_wrapper::is_below_own_limits() const {
     std::int32_t allowed = 0;
     resource_->GetAllowedPipes(&allowed);
     return std::cmp_less(pipes_.size(), std::min(allowed, pipe_allowance_)) &&
-           std::ranges::all_of(pipes_,
-                               [](const auto& pipe) { return pipe->pipe().SupportsRanges() == S_OK; });
+           (!is_server() || std::ranges::all_of(pipes_, [](const auto& pipe) {
+               return pipe->pipe().SupportsRanges() == S_OK;
+           }));
+}
+
+bool resource_wrapper::host_has_room() const {
+    return !is_server() || host_manager::instance().remaining(host_) > 0;
 }
 
 com_ptr<data_pipe_wrapper> resource_wrapper::open_one_pipe() {
     com_ptr<IDataPipe> pipe;
     if (can_open_more()) resource_->CreatePipe(pipe.out());
     if (!pipe) return nullptr;
+    has_made_pipe_ = true;
     if (!removed()) return create_wrapper(pipe.get());
     resource_->ClosePipe(pipe.get());
     return nullptr;
 }
 
 com_ptr<data_pipe_wrapper> resource_wrapper::wrap_pipe(IDataPipe* pipe) {
-    return host_manager::instance().remaining(host_) > 0 ? create_wrapper(pipe) : nullptr;
+    return host_has_room() ? create_wrapper(pipe) : nullptr;
 }
 
 com_ptr<data_pipe_wrapper> resource_wrapper::create_wrapper(IDataPipe* pipe) {
     const auto wrapper = platform::make_object<data_pipe_wrapper>(pipe, shared_from_this());
     pipes_.push_back(wrapper);
     manager_->register_pipe(*wrapper);
-    host_manager::instance().add(host_);
+    if (is_server()) host_manager::instance().add(host_);
     pipe->Advise(wrapper.get());
     return wrapper;
 }
@@ -164,7 +191,7 @@ void resource_wrapper::detach_pipe_wrapper(data_pipe_wrapper& pipe) {
     const com_ptr<data_pipe_wrapper> held(&pipe);
     const bool was_listed = std::erase(pipes_, held) == 1;
     vorhelm_assert(was_listed);
-    host_manager::instance().release(host_);
+    if (is_server()) host_manager::instance().release(host_);
     manager_->unregister_pipe(pipe);
     pipe.pipe().Unadvise(&pipe);
     pipe.set_removed();

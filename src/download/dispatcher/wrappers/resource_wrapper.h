@@ -21,7 +21,7 @@ struct resource_aggregates {
 };
 
 // The dispatcher's record of one source of a task: its pipes, and whether it may have another. Each pipe is
-// also listed by the manager, and counted for its host.
+// also listed by the manager, and that of a server is counted for its host.
 //
 // Callers hold a reference across calls that make or remove pipes, in which the task engine may remove the
 // resource. It then has no pipes and gets none.
@@ -39,6 +39,11 @@ public:
     const std::string& text() const { return text_; }
     const std::string& host_name() const { return host_; }
     bool is_origin() const { return is_origin_; }
+    std::int32_t kind() const { return kind_; } // see resource_kind
+    bool is_server() const { return kind_ < first_peer_kind; }
+    // Returns true for a peer of the download service's own network.
+    bool is_plain_peer() const { return !is_server() && kind_ < first_bt_peer_kind; }
+    bool is_same_nat_peer() const { return !is_server() && nat_relation_ == 1; }
     std::int32_t speed_hint() const; // bytes per second, or IResource::no_hint
     std::int32_t usable_score();
     std::int32_t level();
@@ -46,10 +51,16 @@ public:
     // Returns the milliseconds that its pipes may be silent, or 0 for no limit.
     std::int32_t silence_limit() const;
     retry_rules get_retry_rules() const;
+    // Returns the seconds over which the speed of its pipes is measured.
+    std::int32_t speed_window() const;
+    // Returns the score of a pipe of unknown speed.
+    std::int64_t default_score() const;
 
     // Returns a copy, in the order of creation.
     pipe_wrappers pipes() const { return pipes_; }
     std::size_t pipe_count() const { return pipes_.size(); }
+    // Returns true if it has ever had a pipe that it made for the dispatcher.
+    bool has_made_pipe() const { return has_made_pipe_; }
 
     // Sums up the pipes' speeds, as they were last updated.
     const resource_aggregates& refresh_aggregates();
@@ -71,15 +82,18 @@ public:
 private:
     com_ptr<data_pipe_wrapper> create_wrapper(IDataPipe* pipe);
     bool is_below_own_limits() const;
+    bool host_has_room() const; // peers have no host to share
 
     const com_ptr<IResource> resource_;
     wrapper_manager* manager_; // null once removed
     pipe_wrappers pipes_;
     std::int32_t pipe_allowance_;
+    bool has_made_pipe_ = false;
     resource_aggregates aggregates_;
 
     // What the resource said when it was added.
     std::int32_t kind_ = kind_http;
+    std::int32_t nat_relation_ = 0;
     std::string text_;
     std::string host_;
     std::int32_t speed_hint_;

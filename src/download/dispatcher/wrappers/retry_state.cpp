@@ -30,13 +30,14 @@ bool retry_state::exhausted(const retry_rules& rules) const {
 void retry_state::schedule_retry(const retry_rules& rules) {
     const dispatch_config& config = dispatch_config::instance();
     const std::int64_t steps = failure_sum() / failures_per_wait_step + 1;
-    std::int64_t wait = rules.origin ? rules.origin->wait_seconds * std::int64_t{1000}
-                                     : steps * config.retry_delay_base_factor;
+    std::int64_t wait = steps * config.retry_delay_base_factor;
+    if (rules.is_same_nat_peer) wait = config.same_nat_peer_retry_time;
+    if (rules.origin) wait = rules.origin->wait_seconds * std::int64_t{1000};
     if (rules.interval_hint != IResource::no_hint) {
         const std::int32_t at_least = std::max(rules.interval_hint, config.min_exp_retry_internal);
         wait = std::max<std::int64_t>(wait, std::min(at_least, config.max_exp_retry_internal));
     }
-    wait = std::min<std::int64_t>(wait, config.max_retry_internal);
+    if (rules.has_longest_wait) wait = std::min<std::int64_t>(wait, config.max_retry_internal);
     next_retry_tick_ = platform::tick64() + std::max<std::int64_t>(wait, 0);
 }
 

@@ -19,6 +19,8 @@ enum class failure_kind {
 struct retry_rules {
     std::optional<origin_retry> origin; // for the task's origin, in place of the configured limit and wait
     std::int32_t interval_hint = -1;    // ms that the resource asks to wait at least, or -1
+    bool is_same_nat_peer = false;      // it always waits the same time
+    bool has_longest_wait = true;       // the configured one
 };
 
 // A pipe's failures since it last delivered data, and when it may be opened again.

@@ -12,7 +12,10 @@ void wrapper_manager::add_resource(IResource* resource) {
 }
 
 void wrapper_manager::remove_resource(IResource* resource) {
-    if (const auto entry = resources_.extract(resource)) entry.mapped()->detach();
+    const auto entry = resources_.extract(resource);
+    if (!entry) return;
+    statistics_.add_resource(*entry.mapped());
+    entry.mapped()->detach();
 }
 
 void wrapper_manager::keep_only(IResource* kept) {

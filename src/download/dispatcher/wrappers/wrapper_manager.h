@@ -1,6 +1,7 @@
 #pragma once
 
 #include "download/dispatcher/dispatcher.h"
+#include "download/dispatcher/statistics/task_statistics.h"
 #include "download/dispatcher/wrappers/resource_wrapper.h"
 
 #include <map>
@@ -14,9 +15,10 @@ namespace wendle {
 // back from there. The owner keeps the manager alive during each call.
 class wrapper_manager {
 public:
-    // The pipes' notices go to `notices`.
-    wrapper_manager(dispatcher& notices, const dispatch_set_info_getter& settings)
-        : notices_(notices), settings_(settings) {}
+    // The pipes' notices go to `notices`, and what there is to say of a removed resource to `statistics`.
+    wrapper_manager(dispatcher& notices, const dispatch_set_info_getter& settings,
+                    task_statistics& statistics)
+        : notices_(notices), settings_(settings), statistics_(statistics) {}
     wrapper_manager(const wrapper_manager&) = delete;
     wrapper_manager& operator=(const wrapper_manager&) = delete;
     ~wrapper_manager();
@@ -57,6 +59,7 @@ private:
 
     dispatcher& notices_;
     const dispatch_set_info_getter& settings_;
+    task_statistics& statistics_;
     std::map<IResource*, std::shared_ptr<resource_wrapper>> resources_;
     std::map<IDataPipe*, data_pipe_wrapper*> pipes_;
 };

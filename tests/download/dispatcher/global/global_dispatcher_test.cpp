@@ -24,6 +24,7 @@ struct scripted_task final : task_dispatcher {
         on_cycle();
         return {};
     }
+    pipe_wrappers get_reservable_pipes() const override { return {}; }
     std::int32_t task_weight() const override { return 20; }
     std::int32_t current_speed() const override { return current; }
     std::int32_t average_speed() const override { return average; }

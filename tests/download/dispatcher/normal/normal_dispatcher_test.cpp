@@ -95,6 +95,7 @@ TEST_F(normal_dispatcher, gives_the_last_bytes_to_a_second_pipe_only_if_dispatch
 TEST_F(normal_dispatcher, finds_new_work_for_a_pipe_whose_ranges_the_task_names) {
     fake_download download(MiB);
     download.start();
+    download.bridge->run_pass();
     const range small(10, 100), large(1000, 5000);
     download.task->missing = plugin_support::range_list{small, large};
     download.pipe(0).assigned = small;
@@ -103,6 +104,24 @@ TEST_F(normal_dispatcher, finds_new_work_for_a_pipe_whose_ranges_the_task_names)
     EXPECT_EQ(download.pipe(0).assigned, small);
     download.bridge->DispatchRanges(1, &small);
     EXPECT_EQ(download.pipe(0).assigned, large);
+}
+
+TEST_F(normal_dispatcher, divides_a_file_when_its_end_becomes_known) {
+    fake_download download(0);
+    download.task->missing = range();
+    const auto mirror = platform::make_object<fake_resource>(*download.task);
+    download.bridge->AddResource(download.origin.get());
+    download.bridge->AddResource(mirror.get());
+    fake_pipe &first = download.pipe(0), &second = *mirror->pipes.front();
+    for (fake_pipe* const pipe : {&first, &second}) {
+        pipe->connect();
+        EXPECT_EQ(pipe->assigned, range());
+    }
+    download.task->file_size = MiB;
+    download.task->missing = range(0, MiB);
+    download.bridge->run_pass();
+    EXPECT_EQ(first.assigned.total_length() + second.assigned.total_length(), MiB);
+    EXPECT_FALSE(first.assigned.intersects(second.assigned));
 }
 
 TEST_F(normal_dispatcher, gives_the_ranges_of_a_silent_pipe_to_another_in_the_same_pass) {
@@ -129,6 +148,24 @@ TEST_F(normal_dispatcher, follows_the_task_s_priority_ranges_and_its_size) {
     EXPECT_EQ(download.pipe(0).assigned, range(0, 3000));
 }
 
+TEST_F(normal_dispatcher, asks_the_task_who_may_correct_a_block_and_what_it_has_of_it) {
+    fake_download download(MiB);
+    const auto mirror = platform::make_object<fake_resource>(*download.task, "mirror", false);
+    download.start();
+    download.bridge->AddResource(mirror.get());
+    fake_pipe& of_origin = download.pipe(0);
+    fake_pipe& of_mirror = *mirror->pipes.at(0);
+    of_mirror.connect();
+
+    of_origin.assigned = of_mirror.assigned = {};
+    download.task->missing = download.task->wrong_block = range(1000, 500);
+    download.task->blamed = mirror.get();
+    download.task->corrected = range(1000, 200);
+    download.bridge->run_pass();
+    EXPECT_EQ(of_origin.assigned, range(1200, 300));
+    EXPECT_EQ(of_mirror.assigned, range_queue());
+}
+
 TEST_F(normal_dispatcher, completes_a_download_with_absurd_settings) {
     use_settings({{"normal_dispatcher/min_divide_len", "0"},
                   {"normal_dispatcher/additional_connect_time", "-1"},
@@ -139,6 +176,7 @@ TEST_F(normal_dispatcher, completes_a_download_with_absurd_settings) {
     for (int round = 0; round < 1000 && !download.task->complete(); ++round) {
         download.serve(1);
         download.pipe(0).deliver();
+        download.bridge->run_pass(); // each serves one idle pipe
     }
     EXPECT_TRUE(download.task->complete());
 }

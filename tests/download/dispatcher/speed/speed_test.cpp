@@ -26,7 +26,7 @@ TEST_F(speeds, the_sampler_fills_pauses_with_empty_buckets) {
 }
 
 TEST_F(speeds, a_pipe_has_a_speed_once_its_window_is_full) {
-    pipe_speed_meter meter;
+    pipe_speed_meter meter(5);
     meter.on_connected();
     meter.update(false);
     EXPECT_EQ(meter.current_speed(), unknown_speed);

@@ -8,6 +8,7 @@ using pipe_wrapper = dispatcher_test;
 TEST_F(pipe_wrapper, waits_longer_the_more_it_has_failed) {
     // Ten times the default waits, which leaves room for the real clock.
     use_settings({{"dispatch_config/retry_delay_base_factor", "50000"},
+                  {"dispatch_config/same_nat_peer_retry_time", "40000"},
                   {"dispatch_config/min_exp_retry_internal", "70"},
                   {"dispatch_config/max_retry_internal", "600"}});
     struct {
@@ -23,6 +24,8 @@ TEST_F(pipe_wrapper, waits_longer_the_more_it_has_failed) {
         {1, {.interval_hint = 500'000}, 255},
         {100, {.origin = origin_retry{0, 30}}, 30},
         {1, {.origin = origin_retry{0, INT32_MAX}}, 600},
+        {20, {.is_same_nat_peer = true}, 40},
+        {100, {.has_longest_wait = false}, 1300},
     };
     for (const auto& [failures, rules, seconds] : cases) {
         SCOPED_TRACE(seconds);
