@@ -17,6 +17,7 @@ enum pipe_message : std::uint32_t {
     message_redirect = 4,          // posted; a redirect_record. The pipe waits to be removed.
     message_pipe_idle = 5,         // posted; a pipe
     message_pipe_closed = 6,       // posted; a pipe that has failed for good and waits to be removed
+    message_resource_failed = 7,   // posted; no object. Also if nobody but the dispatcher knows why.
     message_get_limiter = 8,       // sent; an out-pointer
     message_get_channel = 9,       // sent; an out-pointer
     message_get_connect_info = 16, // sent; an IConnectInfo**, which gets a reference

@@ -39,16 +39,23 @@ std::string_view fill_buffer(asyn_io_operation& operation, std::uint32_t size, s
 
 } // namespace
 
-server_connection::server_connection(server_route route, ISpeedLimit* limit, listener& owner)
-    : route_(std::move(route)), limit_(limit), owner_(owner), sender_(checked(create_operation(0))),
-      receiver_(checked(create_operation(0))), buffer_size_(first_buffer_size),
-      device_(std::make_unique<asyn_socket_device_imp>()) {
+server_connection::server_connection(server_route route, ISpeedLimit* limit, listener& owner,
+                                     const server_connection* resumed)
+    : route_(std::move(route)), limit_(limit), resumed_(resumed), owner_(owner),
+      sender_(checked(create_operation(0))), receiver_(checked(create_operation(0))),
+      buffer_size_(first_buffer_size), device_(std::make_unique<asyn_socket_device_imp>()) {
     const proxy_info& proxy = route_.proxy;
     if (proxy.proxy_type == SOCKS5_PROXY)
         device_ = std::make_unique<asyn_socks_socket_device>(std::move(device_), proxy.host, proxy.port,
                                                              proxy.user, proxy.password);
-    start(proxy.proxy_type == HTTP_PROXY ? device_->connect(proxy.host, proxy.port, *sender_)
-                                         : device_->connect(route_.host, route_.port, *sender_));
+    const std::string& target = route_.address.empty() ? route_.host : route_.address;
+    start(route_.has_http_proxy() ? device_->connect(proxy.host, proxy.port, *sender_)
+                                  : device_->connect(target, route_.port, *sender_));
+}
+
+std::uint32_t server_connection::server_ip() const {
+    sockaddr_in address{};
+    return !route_.has_proxy() && device_->get_remote_address(address) ? address.sin_addr.s_addr : 0;
 }
 
 void server_connection::send(std::string_view bytes) {
@@ -95,8 +102,8 @@ void server_connection::on_complete(io_type type, std::int32_t error, std::uint3
     }
     if (type == io_type::send) return on_sent(bytes);
     if (type == io_type::receive) return on_received(bytes);
-    if (stage_ == stage::handshaking || !route_.is_tls) return establish();
-    if (route_.proxy.proxy_type != HTTP_PROXY) return start_tls();
+    if (stage_ == stage::handshaking) return establish();
+    if (!route_.has_http_proxy() || route_.ends_at_proxy()) return enter();
     stage_ = stage::tunneling;
     tunnel_answer_.emplace();
     send(make_tunnel_request(route_.host, route_.port, route_.proxy));
@@ -119,20 +126,33 @@ void server_connection::on_received(std::uint32_t bytes) {
 void server_connection::on_tunnel_answer() {
     consume(tunnel_answer_->read(input_).consumed);
     if (!tunnel_answer_->has_head() && !tunnel_answer_->is_broken()) return receive();
-    // The client speaks first in a tunnel, so nothing may follow the head of a success.
     if (tunnel_answer_->has_head() && tunnel_answer_->head().status / 100 != 2)
         ending_ = failure_of_status(tunnel_answer_->head().status, "the proxy has refused");
-    else if (!tunnel_answer_->has_head() || !input_.empty())
+    else if (!tunnel_answer_->has_head())
         ending_ = pipe_failure::passing("the proxy's answer is broken");
     else
-        start_tls();
+        enter();
     tunnel_answer_.reset();
 }
 
+// Goes on with the server, which the connection has reached.
+void server_connection::enter() {
+    if (route_.tls == encryption::from_the_start)
+        start_tls();
+    else
+        establish();
+}
+
 void server_connection::start_tls() {
+    vorhelm_assert(!is_busy_ && !ending_ && !tls_ && (stage_ != stage::established || !limit_));
+    // The client speaks first. What came before that would count as protected.
+    if (!input_.empty()) {
+        ending_ = pipe_failure::passing("the server or proxy has sent something before TLS");
+        return;
+    }
     stage_ = stage::handshaking;
     auto tls = std::make_unique<asyn_ssl_socket_device>(std::move(device_));
-    const HRESULT started = tls->handshake(*sender_, route_.host);
+    const HRESULT started = tls->handshake(*sender_, route_.host, resumed_ ? resumed_->tls_ : nullptr);
     tls_ = tls.get();
     device_ = std::move(tls);
     is_busy_ = succeeded(started);
@@ -145,7 +165,9 @@ void server_connection::establish() {
     if (limit_) device_ = std::make_unique<limit_asyn_socket_device>(std::move(device_), limit_.get());
 }
 
+// Closes at once, because an FTP server may await its client's end of a data connection before it says more.
 void server_connection::end(std::int32_t error) {
+    device_->close();
     const std::int32_t code = error != 0 ? error : pipe_failure::no_code;
     if (stage_ == stage::handshaking && error == layer_aborted)
         ending_ = pipe_failure::final("the TLS handshake has failed", code);

@@ -2,28 +2,18 @@
 
 #include "download/pipes/http/http_answer_reader.h"
 #include "download/pipes/pipe_failure.h"
+#include "download/pipes/server_route.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
 #include "plugin_support/framework_client/socket_device.h"
-#include "plugin_support/url/proxy_info.h"
 
 #include <memory>
 #include <optional>
 
 namespace ferrant {
 
-// Where a connection leads, and how. A proxy of any type but SOCKS5 and HTTP counts as none.
-struct server_route {
-    std::string host;
-    std::uint16_t port = 0;
-    bool is_tls = false;
-    plugin_support::proxy_info proxy;
-
-    // Returns true if the connection ends at an HTTP proxy, to which requests name the whole URL.
-    bool ends_at_proxy() const { return proxy.proxy_type == plugin_support::HTTP_PROXY && !is_tls; }
-};
-
 // A byte stream to a server, through its proxy, TLS and the speed limit, with the bytes that were received
-// and not yet consumed. It does one thing at a time, and is closed when it is destroyed. Frame thread only.
+// and not yet consumed. It does one thing at a time, and is closed when it has ended or is destroyed. Frame
+// thread only.
 class server_connection final : private plugin_support::asyn_io_handler {
 public:
     class listener {
@@ -36,11 +26,15 @@ public:
         ~listener() = default;
     };
 
-    // Starts to connect. Reads draw on `limit`, unless it is null.
-    server_connection(server_route route, ISpeedLimit* limit, listener& owner);
+    // Starts to connect. Reads draw on `limit`, unless it is null. TLS resumes the session of `resumed`,
+    // which must outlive this connection, unless it is null.
+    server_connection(server_route route, ISpeedLimit* limit, listener& owner,
+                      const server_connection* resumed = nullptr);
 
     const server_route& route() const { return route_; }
     bool is_busy() const { return is_busy_; }
+    // Returns the server's IPv4 address, its first octet lowest. Returns 0 behind a proxy.
+    std::uint32_t server_ip() const;
 
     // Returns why the stream has ended or never stood, or nothing while it can be used.
     const std::optional<pipe_failure>& ending() const { return ending_; }
@@ -50,6 +44,8 @@ public:
     // Each needs a connection that is neither busy nor ended.
     void send(std::string_view bytes);
     void receive(); // appends to the input, and invalidates all views of it
+    // Secures a connection that has no limit, and whose route has TLS on request.
+    void start_tls();
 
     std::string_view input() const { return input_; }
     void consume(std::size_t length) { input_.remove_prefix(length); }
@@ -62,13 +58,14 @@ private:
     void on_sent(std::uint32_t bytes);
     void on_received(std::uint32_t bytes);
     void on_tunnel_answer();
-    void start_tls();
+    void enter();
     void establish();
     void start(HRESULT started);
     void end(std::int32_t error);
 
     const server_route route_;
     const com_ptr<ISpeedLimit> limit_;
+    const server_connection* const resumed_;
     listener& owner_;
 
     stage stage_ = stage::connecting;

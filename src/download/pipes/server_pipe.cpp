@@ -6,6 +6,8 @@
 #include "platform/threads/clock.h"
 #include "plugin_support/base/assertion.h"
 #include "plugin_support/com/string_ex.h"
+#include "plugin_support/com/string_setter.h"
+#include "plugin_support/host_access/zu_data.h"
 #include "plugin_support/ranges/list_setters.h"
 
 namespace ferrant {
@@ -26,8 +28,20 @@ com_ptr<I> fetch(asyn_message_handler& owner, pipe_message type) {
 // Posts a message, which then owns its object. An owner that has closed gets none.
 void post(const resource_context* context, std::uint32_t type, void* object) {
     const auto word = reinterpret_cast<std::intptr_t>(object);
-    if (!context || failed(context->message_target.post_message(type, word, 0)))
+    if (!context || !context->message_target || failed(context->message_target->post_message(type, word, 0)))
         free_pipe_message(type, word);
+}
+
+// Returns ranges of one file as positions in another. An open end stays open.
+range_queue moved(range_queue ranges, std::uint64_t from, std::uint64_t to) {
+    for (range& r : ranges.ranges())
+        r = range(r.pos() - from + to, r.end() == range::open ? range::open : r.length());
+    return ranges;
+}
+
+// Returns what remains of a range without its first bytes.
+range without_start(range r, std::uint64_t length) {
+    return range::between(std::min(r.pos() + length, r.end()), r.end());
 }
 
 // Returns true if the limit, or one above it, is nearly used up. A limit serves whoever asks first, so some
@@ -45,36 +59,51 @@ bool is_used_up(ISpeedLimit* limit) {
 
 } // namespace
 
+server_pipe::server_pipe(com_ptr<server_resource> resource)
+    : resource_(std::move(resource)), media_start_(resource_->media_start),
+      window_(without_start(resource_->context_->pipes.window_, media_start_)) {}
+
 HRESULT server_pipe::GetCanDownloadRanges(IRangesSetter* setter) {
     if (state_ != pipe_state::open || !opening_.has_connected) return setter->SetRanges(0, nullptr);
-    const range file(0, resource_->size() != 0 ? resource_->size() : range::open);
-    return setter->SetRanges(1, &file);
+    const range file(window_.pos(), resource_->size() != 0 ? resource_->size() : range::open);
+    const range offered = range::intersection(file, window_);
+    return setter->SetRanges(1, &offered);
 }
 
 HRESULT server_pipe::GetRanges(IRangesSetter* setter) {
-    const tagRANGE_ARRAY array = plugin_support::range_queue_to_array(assignment_);
-    return setter->SetRanges(array.count, array.items);
+    return catch_bad_alloc([&] {
+        const range_queue ranges = moved(assignment_, 0, window_.pos());
+        const tagRANGE_ARRAY array = plugin_support::range_queue_to_array(ranges);
+        return setter->SetRanges(array.count, array.items);
+    });
 }
 
 HRESULT server_pipe::SetRanges(std::uint32_t count, const range* ranges) {
     if (count != 0 && !ranges) return E_INVALIDARG;
     // The owner is about to replace the ranges, and does not answer a pipe that has none.
     if (awaits_answer_ && !announced_.has_ranges) return S_OK;
-    return catch_bad_alloc([&] { assign(range_list(ranges, ranges + count)); });
+    return catch_bad_alloc([&] {
+        range_queue wanted(range_list(ranges, ranges + count));
+        wanted.intersect_range(window_);
+        assign(moved(std::move(wanted), window_.pos(), 0));
+    });
 }
 
 HRESULT server_pipe::GetPosition(std::uint64_t* position) {
     *position = can_report() ? body_position() : no_position;
+    if (*position != no_position) *position += window_.pos();
     return S_OK;
 }
 
 HRESULT server_pipe::Open() {
-    if (state_ != pipe_state::closed || is_retired_ || !resource_->context_) return E_UNEXPECTED;
+    const resource_context* const context = resource_->context_;
+    if (state_ != pipe_state::closed || is_retired_ || !context) return E_UNEXPECTED;
+    if (!context->message_target) return E_FAIL;
     const com_ptr<server_pipe> alive(this);
-    auto output = fetch<IDataOutput>(resource_->context_->message_target, message_get_output);
-    if (!output || !resource_->context_) return E_FAIL;
-    auto limit = fetch<ISpeedLimit>(resource_->context_->message_target, message_get_speed_limit);
-    if (is_retired_) return E_FAIL;
+    auto output = fetch<IDataOutput>(*context->message_target, message_get_output);
+    auto limit = fetch<ISpeedLimit>(*context->message_target, message_get_speed_limit);
+    if (!output) return E_FAIL;
+    resource_->is_tried_ = true;
     return catch_bad_alloc([&] {
         wake_up_ = create_operation(0);
         if (!wake_up_) return E_FAIL;
@@ -124,6 +153,19 @@ HRESULT server_pipe::GetTransport(std::int32_t* transport) {
 
 std::int32_t server_pipe::MustStayOpen() {
     return is_paused_ || is_blocked_ || is_used_up(limit_.get()) || !resource_->supports_ranges();
+}
+
+HRESULT server_pipe::GetName(IStringSetter* name) {
+    return plugin_support::return_string("server_pipe", name);
+}
+
+HRESULT server_pipe::GetData(IZuData** record) {
+    return catch_bad_alloc([&] {
+        plugin_support::zu_data data;
+        data.set_value("ip", resource_->server_ip());
+        *record = com_ptr<IZuData>(data.get()).detach();
+        return *record ? S_OK : E_FAIL;
+    });
 }
 
 HRESULT server_pipe::OnWritable() {
@@ -238,8 +280,9 @@ void server_pipe::report_connecting() {
     report(&IDataPipeEvents::OnTransportConnecting);
 }
 
-void server_pipe::report_connected() {
+void server_pipe::report_connected(std::uint32_t server_ip) {
     opening_.has_connected = true;
+    resource_->server_ip_ = server_ip;
     report(&IDataPipeEvents::OnTransportConnected);
     if (assignment_.ranges().empty()) report(&IDataPipeEvents::OnReadFinished);
 }
@@ -276,10 +319,10 @@ void server_pipe::deliver(std::string_view chunk) {
 
     write(where.pos(), chunk);
     if (is_first) report(&IDataPipeEvents::OnConnected);
-    if (const resource_context* const context = resource_->context_)
-        context->message_target.send_message(message_bytes_received, reinterpret_cast<std::intptr_t>(this),
-                                             static_cast<std::intptr_t>(chunk.size()));
-    if (can_report()) raise(&IDataPipeEvents::OnData, where.pos(), where.length());
+    if (const resource_context* const context = resource_->context_; context && context->message_target)
+        context->message_target->send_message(message_bytes_received, reinterpret_cast<std::intptr_t>(this),
+                                              static_cast<std::intptr_t>(chunk.size()));
+    if (can_report()) raise(&IDataPipeEvents::OnData, window_.pos() + where.pos(), where.length());
     // The resource may allow further pipes now, which should not wait for the dispatcher's timer.
     if (is_first && can_report() && resource_->context_) resource_->context_->pipes.redispatch(*resource_);
 }
@@ -287,7 +330,8 @@ void server_pipe::deliver(std::string_view chunk) {
 // The output reports its failures to the owner by itself.
 void server_pipe::write(std::uint64_t position, std::string_view bytes) {
     const com_ptr<IDataOutput> output = output_; // the write may close the pipe
-    output->Write(position, bytes.size(), bytes.data(), plugin_support::STRING_EX(resource_->text()));
+    output->Write(media_start_ + position, bytes.size(), bytes.data(),
+                  plugin_support::STRING_EX(resource_->text()));
 }
 
 bool server_pipe::report_if_done() {
@@ -327,10 +371,18 @@ void server_pipe::give_up() {
 void server_pipe::redirect(const plugin_support::url_record& target) {
     if (opening_.redirects >= resource_->max_redirects_)
         return fail(pipe_failure::final("too many redirects"));
+    post_redirect(target, opening_.redirects + 1);
+}
+
+void server_pipe::leave_to_another() {
+    post_redirect(resource_->current_url(), resource_->redirects_);
+}
+
+void server_pipe::post_redirect(const plugin_support::url_record& target, std::int32_t depth) {
     stop(pipe_state::halted);
     assignment_.clear();
     post(resource_->context_, message_redirect,
-         new redirect_record{.pipe = this, .url = target, .depth = opening_.redirects + 1});
+         new redirect_record{.pipe = this, .url = target, .depth = depth});
 }
 
 } // namespace ferrant

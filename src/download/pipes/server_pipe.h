@@ -8,6 +8,7 @@
 #include "interfaces/data_pipe.h"
 #include "interfaces/data_pipe_events.h"
 #include "interfaces/speed_limit.h"
+#include "interfaces/stat_object.h"
 #include "plugin_support/com/events_raiser.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
 
@@ -23,7 +24,10 @@ namespace ferrant {
 // from the frame; so no data is written, and no event but OnClosed raised, inside such a call. A sink may
 // close the pipe inside a step. The step's further reports then do nothing, and the protocol is reset only
 // when the step has returned, so that its buffers outlive the sink's call.
-class server_pipe : public platform::com_object<IDataPipe, IDataOutputEvents>,
+//
+// Its owner and the protocol know positions in the server's file. The dispatcher's file may hold that as a
+// part (server_pipe_manager's window): IDataPipe and its events speak of positions there.
+class server_pipe : public platform::com_object<IDataPipe, IDataOutputEvents, IStatObject>,
                     private plugin_support::CEventsRaiser<IDataPipeEvents>,
                     private plugin_support::asyn_io_handler {
 public:
@@ -46,6 +50,9 @@ public:
     HRESULT GetTransport(std::int32_t* transport) override;
     std::int32_t MustStayOpen() override;
     HRESULT OnWritable() override;
+    HRESULT GetName(IStringSetter* name) override;
+    HRESULT GetData(IZuData** record) override; // with the server's "ip"
+    HRESULT OnReportResult(guid, std::int32_t, IZuData*) override { return S_OK; }
 
     server_resource& resource() const { return *resource_; }
     // Returns what remains of the assignment.
@@ -65,7 +72,8 @@ public:
     void resume();
 
 protected:
-    explicit server_pipe(com_ptr<server_resource> resource) : resource_(std::move(resource)) {}
+    // The resource must be in a store.
+    explicit server_pipe(com_ptr<server_resource> resource);
 
     // Does the next thing that the protocol can do. Returns false if it has to wait.
     virtual bool step() = 0;
@@ -83,7 +91,7 @@ protected:
 
     // What a step reports about its connection.
     void report_connecting();
-    void report_connected();
+    void report_connected(std::uint32_t server_ip);
     void report_request();
 
     // Tells resource and owner what the server has answered. A server without ranges sends the whole file,
@@ -106,6 +114,8 @@ protected:
     // Each ends the steps until the pipe is opened again.
     void fail(const pipe_failure& failure);
     void redirect(const plugin_support::url_record& target);
+    // Makes way for a pipe of another protocol, which the URL in use, or its proxy, needs by now.
+    void leave_to_another();
 
 private:
     friend class server_pipe_manager;
@@ -138,6 +148,7 @@ private:
     bool can_report() const { return state_ == pipe_state::open && !needs_reset_; }
     void report(HRESULT (IDataPipeEvents::*event)());
     void post_with_reference(std::uint32_t type);
+    void post_redirect(const plugin_support::url_record& target, std::int32_t depth);
     void write(std::uint64_t position, std::string_view bytes);
     void assign(range_queue ranges);
     void cut_to_announced_size();
@@ -151,6 +162,8 @@ private:
     void retire();
 
     const com_ptr<server_resource> resource_;
+    const std::uint64_t media_start_; // where the server's file begins in the manager's window
+    const range window_;              // the server's file in that of the dispatcher
     pipe_state state_ = pipe_state::closed;
     bool is_retired_ = false;
     opening opening_;

@@ -33,7 +33,7 @@ void server_pipe_manager::add(com_ptr<server_pipe> pipe) {
     pipes_.push_back(pipe);
     server_resource& resource = pipe->resource();
     resource.note_pipe_count(pipes_of(resource).size());
-    if (observer_ && resource.is_origin()) observer_->on_pipe_created(pipe.get());
+    if (pipe_observer* const observer = observer_of(*pipe)) observer->on_pipe_created(pipe.get());
 }
 
 void server_pipe_manager::close(IDataPipe* pipe) {
@@ -42,7 +42,11 @@ void server_pipe_manager::close(IDataPipe* pipe) {
     const com_ptr<server_pipe> closed = std::move(*found);
     pipes_.erase(found);
     closed->retire();
-    if (observer_ && closed->resource().is_origin()) observer_->on_pipe_closed(pipe);
+    if (pipe_observer* const observer = observer_of(*closed)) observer->on_pipe_closed(pipe);
+}
+
+pipe_observer* server_pipe_manager::observer_of(const server_pipe& pipe) const {
+    return observer_ && pipe.resource().is_origin() ? observer_ : sub_task_;
 }
 
 std::vector<com_ptr<server_pipe>> server_pipe_manager::pipes_of(const server_resource& resource) const {

@@ -11,7 +11,9 @@ using namespace plugin_support;
 bool is_supported_server_protocol(int protocol) {
     switch (protocol) {
     case protocol_http:
-    case protocol_https: return true;
+    case protocol_ftp:
+    case protocol_https:
+    case protocol_ftps: return true;
     case protocol_mms:
     case protocol_mmst:
     case protocol_rtsp:

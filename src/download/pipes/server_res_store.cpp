@@ -14,7 +14,7 @@ std::optional<name_source> describe(const server_resource* resource) {
 } // namespace
 
 server_res_store::server_res_store(resource_context context, com_ptr<server_resource> origin)
-    : context_(context) {
+    : origin_context_(context), mirror_context_(context) {
     if (origin) add(std::move(origin));
 }
 
@@ -23,15 +23,49 @@ server_res_store::~server_res_store() {
 }
 
 void server_res_store::set_dispatcher(IDispatcherBridge* dispatcher) {
-    context_.pipes.dispatcher_ = dispatcher;
+    origin_context_.pipes.dispatcher_ = dispatcher;
     for (const com_ptr<server_resource>& resource : std::vector(resources_))
-        context_.pipes.redispatch(*resource);
+        origin_context_.pipes.redispatch(*resource);
 }
 
 bool server_res_store::add(com_ptr<server_resource> resource) {
     if (find_resource(resource->text())) return false;
-    resources_.emplace_back(std::move(resource))->attach(context_);
+    server_resource& added = *resources_.emplace_back(std::move(resource));
+    added.attach(added.is_origin() ? origin_context_ : mirror_context_);
     return true;
+}
+
+std::size_t server_res_store::add_and_dispatch(const std::vector<com_ptr<server_resource>>& resources) {
+    std::vector<IResource*> added;
+    for (const com_ptr<server_resource>& resource : resources)
+        if (add(resource)) added.push_back(resource.get());
+    if (const com_ptr<IDispatcherBridge> dispatcher = origin_context_.pipes.dispatcher_)
+        dispatcher->AddResources(static_cast<std::uint32_t>(added.size()), added.data());
+    return added.size();
+}
+
+void server_res_store::withdraw(IResource& resource) {
+    const com_ptr<IResource> alive(&resource);
+    if (const com_ptr<IDispatcherBridge> dispatcher = origin_context_.pipes.dispatcher_)
+        dispatcher->AbandonResource(&resource);
+    resource.Abandon(); // if the dispatcher did not know it
+}
+
+void server_res_store::withdraw(std::string_view text) {
+    if (server_resource* const resource = find_resource(text)) withdraw(*resource);
+}
+
+void server_res_store::withdraw_all_but_origin() {
+    for (const com_ptr<server_resource>& resource : std::vector(resources_))
+        if (!resource->is_origin()) withdraw(*resource);
+}
+
+void server_res_store::drop_foreign_resources() {
+    withdraw_all_but_origin();
+    for (const com_ptr<server_resource>& resource : resources_)
+        if (!resource->is_origin()) resource->detach();
+    std::erase_if(resources_,
+                  [](const com_ptr<server_resource>& resource) { return !resource->is_origin(); });
 }
 
 server_resource* server_res_store::origin_resource() const {
@@ -41,6 +75,14 @@ server_resource* server_res_store::origin_resource() const {
 server_resource* server_res_store::find_resource(std::string_view text) const {
     const auto found = std::ranges::find(resources_, text, &server_resource::text);
     return found != resources_.end() ? found->get() : nullptr;
+}
+
+server_resource* server_res_store::best_resource() const {
+    server_resource* best = nullptr;
+    for (const com_ptr<server_resource>& resource : resources_)
+        if (resource->is_active() && (!best || resource->received_bytes() > best->received_bytes()))
+            best = resource.get();
+    return best;
 }
 
 bool server_res_store::all_failed() const {

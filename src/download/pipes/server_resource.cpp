@@ -1,13 +1,17 @@
 #include "download/pipes/server_resource.h"
 
+#include "download/pipes/ftp/ftp_pipe.h"
 #include "download/pipes/http/http_pipe.h"
 #include "download/pipes/pipe_messages.h"
 #include "download/pipes/server_pipe_manager.h"
-#include "download/pipes/url_for_log.h"
+#include "interfaces/url_classifier.h"
 #include "platform/debug_text.h"
+#include "plugin_support/com/plugin_object.h"
+#include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/url/url_file_name.h"
+#include "plugin_support/url/url_for_log.h"
 
 #include <algorithm>
 
@@ -20,6 +24,10 @@ std::uint32_t saturate(std::uint64_t value) {
     return static_cast<std::uint32_t>(std::min<std::uint64_t>(value, UINT32_MAX));
 }
 
+com_ptr<IUrlClassifier> get_url_classifier() {
+    return query_service<IUnknown>(SID_RixController).as<IUrlClassifier>();
+}
+
 template <class T>
 HRESULT store(T* out, std::type_identity_t<T> value) {
     *out = value;
@@ -28,9 +36,11 @@ HRESULT store(T* out, std::type_identity_t<T> value) {
 
 } // namespace
 
-server_resource::server_resource(const url_record& url, const url_record& referrer, bool is_origin)
+server_resource::server_resource(const url_record& url, const url_record& referrer, bool is_origin,
+                                 const resource_values& values)
     : url_(url), referrer_(referrer), text_(url.to_normalized_string_no_user()), is_origin_(is_origin),
-      current_url_(url), max_redirects_(module_setting.get_int("resource", "max_redirect_times", 5)) {}
+      values_(values), current_url_(url),
+      max_redirects_(module_setting.get_int("resource", "max_redirect_times", 5)) {}
 
 void* server_resource::find_other_interface(const guid& id) {
     return id == IResource::iid ? static_cast<IResource*>(this) : nullptr;
@@ -41,7 +51,11 @@ HRESULT server_resource::CreatePipe(IDataPipe** pipe) {
     *pipe = nullptr;
     if (!context_ || !is_active()) return E_FAIL;
     return platform::catch_bad_alloc([&] {
-        com_ptr<server_pipe> made = platform::make_object<http_pipe>(this);
+        com_ptr<server_pipe> made;
+        if (needs_ftp_pipe())
+            made = platform::make_object<ftp_pipe>(this);
+        else
+            made = platform::make_object<http_pipe>(this);
         context_->pipes.add(made);
         *pipe = made.detach();
     });
@@ -80,11 +94,11 @@ HRESULT server_resource::GetUrl(IStringSetter* url) {
 }
 
 HRESULT server_resource::GetSpeedHint(std::int32_t* bytes_per_second) {
-    return store(bytes_per_second, no_hint);
+    return store(bytes_per_second, values_.speed_hint);
 }
 
 HRESULT server_resource::GetRetryInterval(std::int32_t* milliseconds) {
-    return store(milliseconds, no_hint);
+    return store(milliseconds, values_.retry_interval);
 }
 
 HRESULT server_resource::Abandon() {
@@ -117,15 +131,43 @@ bool server_resource::is_rtsp() const {
     return protocol == protocol_rtsp || protocol == protocol_rtspt;
 }
 
+bool server_resource::needs_ftp_pipe() const {
+    const int protocol = current_url_.protocol();
+    return protocol == protocol_ftps ||
+           (protocol == protocol_ftp && context_->settings.get(protocol).proxy_type != HTTP_PROXY);
+}
+
 void server_resource::take_redirect(const redirect_record& redirect) {
     if (redirect.depth <= redirects_) return;
     redirects_ = redirect.depth;
     current_url_ = redirect.url;
+    marks_ |= mark_redirected;
+}
+
+void server_resource::classify_url() {
+    const auto classifier = get_url_classifier();
+    std::int32_t verdict = 0;
+    is_known_media_ =
+        classifier && succeeded(classifier->Classify(STRING_EX(text_), &verdict)) && verdict == 1;
+}
+
+std::uint64_t server_resource::find_media_start(std::uint64_t size, std::uint64_t whole_size) const {
+    std::uint64_t extra = 0, start = 0;
+    const auto classifier = is_known_media_ ? get_url_classifier() : nullptr;
+    const bool is_found =
+        classifier && succeeded(classifier->GetMediaOffsets(STRING_EX(current_url_.to_string()),
+                                                            STRING_EX(referrer_.to_string()), size,
+                                                            whole_size, &extra, &start));
+    return is_found ? start : media_start;
 }
 
 void server_resource::set_dispatch_state(std::int32_t state) {
+    const bool fails = is_active() && state == p2sp_resource::FAILED;
     state_ = state;
-    if (context_) context_->info.set_state(info_index_, state);
+    if (!context_) return;
+    context_->info.set_state(info_index_, state);
+    if (fails && context_->message_target)
+        context_->message_target->post_message(message_resource_failed, 0, 0);
 }
 
 void server_resource::mark_dispatched() {
@@ -152,6 +194,7 @@ void server_resource::note_pipe_count(std::size_t pipes) {
 }
 
 void server_resource::note_answer(const file_description& file) {
+    is_valid_ |= file.size != 0;
     size_ = file.size;
     has_ranges_ = file.has_ranges;
     if (!file.name.empty()) reported_name_ = file.name;
@@ -196,6 +239,7 @@ void server_resource::give_up(server_pipe& pipe) {
         tolerated_pipes_ = std::ranges::count(pipes, false, &server_pipe::is_given_up);
         return;
     }
+    marks_ |= mark_failed;
     set_dispatch_state(p2sp_resource::FAILED);
     for (const com_ptr<server_pipe>& each : pipes) each->give_up();
 }

@@ -25,7 +25,7 @@ struct resource_context {
     resource_info_ex& info;
     const resource_setting& settings;
     server_pipe_manager& pipes;
-    plugin_support::asyn_message_handler& message_target; // receives those of pipe_messages.h
+    plugin_support::asyn_message_handler* message_target; // receives those of pipe_messages.h; may be null
 };
 
 // What a resource's requests say beside URL and range. Empty texts are not sent.
@@ -33,6 +33,15 @@ struct request_options {
     std::string user_agent; // empty for the default
     std::string cookie;
     std::string if_modified_since;
+    std::string flash_version;
+};
+
+// What the hub has said of an origin. It is kept without effect.
+struct origin_hub_values {
+    std::int32_t first = 0;
+    std::uint8_t second = 0;
+    std::int32_t third = 0;
+    std::uint8_t flag = 0;
 };
 
 // How fast one answer arrived. The last two fields are summed to average several samples.
@@ -50,7 +59,11 @@ class server_resource final : public platform::com_object<IResource2> {
 public:
     using url_record = plugin_support::url_record;
 
-    server_resource(const url_record& url, const url_record& referrer, bool is_origin);
+    // What the reports to the hub say of its URL.
+    enum mark : std::uint32_t { mark_redirected = 8, mark_failed = 16 };
+
+    server_resource(const url_record& url, const url_record& referrer, bool is_origin,
+                    const resource_values& values = {});
 
     HRESULT CreatePipe(IDataPipe** pipe) override;
     HRESULT ClosePipe(IDataPipe* pipe) override;
@@ -68,9 +81,9 @@ public:
     HRESULT Abandon() override;
     HRESULT IsFailed() override { return is_active() ? S_FALSE : S_OK; }
     std::int32_t IsReady() override { return 1; }
-    HRESULT SetFirstHubFlag(std::uint8_t) override { return S_OK; }
+    HRESULT SetFirstHubFlag(std::uint8_t level) override { return SetLevel(level); }
     HRESULT GetReceivedBytes(std::uint64_t* bytes) override;
-    HRESULT SetSecondHubFlag(std::uint8_t) override { return S_OK; }
+    HRESULT SetSecondHubFlag(std::uint8_t use_priority) override { return SetUsePriority(use_priority); }
     HRESULT GetLevel(std::uint8_t* level) override;
     HRESULT SetLevel(std::uint8_t level) override;
     HRESULT GetUsePriority(std::uint8_t* priority) override;
@@ -85,12 +98,23 @@ public:
     // Returns the text that identifies it, also after redirects. It may hold a session id; see url_for_log.
     const std::string& text() const { return text_; }
     bool is_rtsp() const;
+    // Returns true if the URL in use is fetched over FTP, for a resource in a store. An HTTP proxy fetches
+    // plain FTP files by itself, so it is asked over HTTP.
+    bool needs_ftp_pipe() const;
     // Makes the redirect's target the URL in use, unless another pipe's redirect has led as far already.
     void take_redirect(const redirect_record& redirect);
 
     // What its owner sets.
     request_options options;
     bool client_flag = false; // kept for the task's client
+    origin_hub_values hub_values;
+    // Where its file begins in that of the other servers. Pipes that it has made already keep to the old
+    // place.
+    std::uint64_t media_start = 0;
+    // Asks the optional classifier whether it knows the URL.
+    void classify_url();
+    // Asks it where a file of `size` bytes begins, if it knows the URL. Else returns media_start.
+    std::uint64_t find_media_start(std::uint64_t size, std::uint64_t whole_size) const;
     // Sets how many pipes it allows once the server has answered with a range.
     void set_mode_value(std::int32_t pipes) { mode_value_ = pipes; }
 
@@ -99,13 +123,18 @@ public:
     void set_dispatch_state(std::int32_t state);
     void mark_dispatched();
     bool is_active() const { return state_ != p2sp_resource::FAILED; }
-    // Returns the failure class that a task takes over from it. No failure has one of its own.
-    std::int32_t failure_value() const { return 0; }
     // Returns why one of its pipes last failed, for the log, or an empty text.
     const std::string& last_failure() const { return last_failure_; }
+    // Counts a pipe that its owner has handed back.
+    void count_failure() { ++failures_; }
+    std::uint32_t failures() const { return failures_; }
 
     // What the server has answered.
-    std::uint64_t size() const { return size_; } // 0 until it is known
+    bool is_tried() const { return is_tried_; } // a pipe of it was opened
+    bool is_valid() const { return is_valid_; } // it has told the size of the file
+    std::uint32_t marks() const { return marks_; }
+    std::uint32_t server_ip() const { return server_ip_; } // first octet lowest; 0 if unknown, or by proxy
+    std::uint64_t size() const { return size_; }           // 0 until it is known
     // Returns true until the server has answered without ranges.
     bool supports_ranges() const { return has_ranges_.value_or(true); }
     const std::string& last_modified() const { return last_modified_; }
@@ -143,6 +172,7 @@ private:
     const url_record referrer_;
     const std::string text_;
     const bool is_origin_;
+    const resource_values values_;
     url_record current_url_;
     std::int32_t redirects_ = 0; // from url_ to current_url_
     const std::int32_t max_redirects_;
@@ -155,6 +185,12 @@ private:
     std::uint8_t level_ = not_set;
     std::uint8_t use_priority_ = not_set;
 
+    bool is_known_media_ = false;
+    bool is_tried_ = false;
+    bool is_valid_ = false;
+    std::uint32_t marks_ = 0;
+    std::uint32_t server_ip_ = 0;
+    std::uint32_t failures_ = 0;
     std::uint64_t size_ = 0;
     std::optional<bool> has_ranges_; // unknown before the first answer
     std::string reported_name_;

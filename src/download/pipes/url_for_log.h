@@ -1,15 +1,9 @@
 #pragma once
 
-#include "plugin_support/url/url_record.h"
-
-#include <string>
-#include <string_view>
+#include "plugin_support/url/url_for_log.h"
 
 namespace ferrant {
 
-// Each returns a URL as logs and reports may show it: without user information and without the value of
-// "sessionid".
-std::string url_for_log(const plugin_support::url_record& url);
-std::string url_for_log(std::string_view text); // which need not be a valid URL
+using plugin_support::url_for_log;
 
 } // namespace ferrant

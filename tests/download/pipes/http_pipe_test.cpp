@@ -240,7 +240,7 @@ TEST_F(http_pipes, tell_a_dead_server_from_a_refused_certificate) {
 TEST_F(http_pipes, send_nothing_for_a_request_that_cannot_be_made) {
     const scripted_http_server server(with_ranges);
     EXPECT_EQ(fetch("http://127.0.0.1:" + std::to_string(server.port() + 65536) + "/"), "given-up");
-    EXPECT_EQ(fetch("ftp://127.0.0.1:" + std::to_string(server.port()) + "/"), "given-up");
+    EXPECT_EQ(fetch("mms://127.0.0.1:" + std::to_string(server.port()) + "/"), "given-up");
     use_url(server.url());
     run([&] { resource_->options.cookie = "a=1\r\nX: y"; });
     open_pipe();
@@ -476,58 +476,6 @@ TEST_F(http_pipes, forget_a_refused_size_while_another_receives) {
         EXPECT_THAT(can_download(*first), ElementsAre(range(0, file.size())));
         EXPECT_EQ(first->SupportsRanges(), S_OK);
     });
-}
-
-const std::string calls[] = {"connecting", "connected",  "ask",   "request", "size=300000",
-                             "write",      "first-data", "count", "data",    "done"};
-
-TEST_F(http_pipes, can_be_released_with_their_task_inside_every_call) {
-    const scripted_http_server server(with_ranges, authority_.issue());
-    for (const std::string& call : calls) {
-        SCOPED_TRACE(call);
-        use_url(server.url());
-        run([&] {
-            on_word_ = [&](const std::string& word) {
-                if (word != call) return;
-                on_word_ = nullptr;
-                pipe_ = nullptr;
-                pipes_.reset();
-                store_.reset();
-                resource_ = nullptr;
-                on_word_ = [](const std::string& late) { ADD_FAILURE() << late; };
-            };
-            open_pipe();
-        });
-        wait_for({"closed"});
-        run([&] { on_word_ = nullptr; });
-    }
-}
-
-TEST_F(http_pipes, can_be_reopened_or_reassigned_inside_every_call) {
-    const scripted_http_server server(with_ranges);
-    const range last(299'000, 1000);
-    for (const bool reopens : {false, true})
-        for (const std::string& call : calls) {
-            SCOPED_TRACE(call);
-            use_url(server.url());
-            bool has_acted = false;
-            run([&] {
-                on_word_ = [&](const std::string& word) {
-                    if (word != call || std::exchange(has_acted, true)) return;
-                    if (reopens) {
-                        pipe_->Close();
-                        pipe_->Open();
-                    }
-                    assign(*pipe_, {last});
-                };
-                open_pipe({{0, 200'000}});
-            });
-            wait_until([&] { return output_->written.contains(last); });
-            run([&] {
-                on_word_ = nullptr;
-                expect_written(output_->written.ranges());
-            });
-        }
 }
 
 } // namespace

@@ -38,6 +38,17 @@ TEST(http_requests, say_little_by_default) {
               "CONNECT host:443 HTTP/1.1\r\nHost: host:443\r\nUser-Agent: Norvek\r\n\r\n");
 }
 
+TEST(http_requests, let_a_proxy_fetch_a_whole_file_over_ftp) {
+    const auto resource = make_resource("ftp://me:secret@host/a%20b");
+    const plugin_support::proxy_info proxy;
+    EXPECT_EQ(make_range_request(*resource, resource->url(), {10, 10}, &proxy),
+              "GET ftp://host/a%20b HTTP/1.1\r\nHost: host\r\nUser-Agent: Norvek\r\nAccept: */*\r\n"
+              "Accept-Encoding: identity\r\nAuthorization: Basic bWU6c2VjcmV0\r\n\r\n");
+    EXPECT_FALSE(make_range_request(*resource, url_of("ftp://host/a%0Db"), {}, &proxy));
+    EXPECT_FALSE(make_range_request(*resource, url_of("ftps://host/a"), {}, &proxy));
+    EXPECT_FALSE(make_range_request(*resource, resource->url(), {}, nullptr));
+}
+
 TEST(http_requests, take_cookie_and_login_only_to_their_own_server) {
     const auto resource = make_resource("https://me:secret@host:81/a");
     resource->options.cookie = "k=v";

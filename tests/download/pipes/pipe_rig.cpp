@@ -55,6 +55,7 @@ private:
             test_.note("given-up");
             if (test_.pipes_) test_.pipes_->remove(reinterpret_cast<server_pipe*>(object));
             break;
+        case message_resource_failed: break;
         default: ADD_FAILURE() << "message " << type;
         }
         free_pipe_message(type, object);
@@ -134,7 +135,7 @@ void pipe_test::use_url(const std::string& url, const std::string& referrer) {
         engine_ = std::make_unique<engine>(*this);
         resource_ = platform::make_object<server_resource>(url_of(url), url_of(referrer), true);
         resource_->set_mode_value(5);
-        store_.emplace(resource_context{info_, settings_, pipes_.emplace(), *engine_}, resource_);
+        store_.emplace(resource_context{info_, settings_, pipes_.emplace(), engine_.get()}, resource_);
         output_->bytes.clear();
         output_->written.clear();
         const std::scoped_lock guard(story_lock_);

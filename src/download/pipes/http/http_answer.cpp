@@ -2,8 +2,6 @@
 
 #include "download/pipes/http/http_fields.h"
 
-#include <limits>
-
 namespace ferrant {
 namespace {
 
@@ -20,10 +18,9 @@ enum http_status : std::uint32_t {
     too_many_requests = 429,
 };
 
-constexpr std::uint64_t max_file_size = std::numeric_limits<std::int64_t>::max();
-
 http_answer make_file_answer(const http_head& head, std::uint64_t size, std::optional<range> body) {
-    if (size > max_file_size) return pipe_failure::passing("the answer names an impossible size");
+    if (size > file_description::max_size)
+        return pipe_failure::passing("the answer names an impossible size");
     if (body && names_compression(head.transfer_encoding))
         return pipe_failure::final("the answer is compressed");
     return file_answer{{.size = size,
@@ -34,10 +31,11 @@ http_answer make_file_answer(const http_head& head, std::uint64_t size, std::opt
                        body};
 }
 
-http_answer interpret_whole(const http_head& head) {
+http_answer interpret_whole(const http_head& head, bool is_ftp) {
     // Only here: a server that compresses on the way serves no ranges, so a 206 brings the file as it is
-    // stored.
-    if (names_compression(head.content_encoding)) return pipe_failure::final("the answer is compressed");
+    // stored. Of a file from an FTP server, a proxy only guesses the coding from the name.
+    if (names_compression(head.content_encoding) && !is_ftp)
+        return pipe_failure::final("the answer is compressed");
     const auto [part, size] = parse_content_range(head.content_range);
     if (part && part->length() != size && head.content_length.value_or(part->length()) == part->length())
         return pipe_failure::final("the answer gives a part as the whole file");
@@ -58,7 +56,7 @@ http_answer interpret_partial(const http_head& head, std::uint64_t position) {
 http_answer interpret_answer(const http_head& head, const plugin_support::url_record& url,
                              std::uint64_t position) {
     switch (head.status) {
-    case ok: return interpret_whole(head);
+    case ok: return interpret_whole(head, url.protocol() == plugin_support::protocol_ftp);
     case partial_content: return interpret_partial(head, position);
     case range_not_satisfiable:
         if (const auto size = parse_content_range(head.content_range).size)

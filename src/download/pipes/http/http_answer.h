@@ -4,20 +4,11 @@
 #include "download/pipes/file_description.h"
 #include "download/pipes/http/http_answer_reader.h"
 #include "download/pipes/pipe_failure.h"
-#include "download/tasks/range_types.h"
 #include "plugin_support/url/url_record.h"
 
 #include <variant>
 
 namespace ferrant {
-
-// An answer that tells the size of the file, or brings the whole file.
-struct file_answer {
-    file_description file;
-    // The bytes of the file that the body holds, open-ended if it has no length. Nothing if the requested
-    // range lies beyond the file.
-    std::optional<range> body;
-};
 
 struct redirect_answer {
     plugin_support::url_record target;

@@ -1,5 +1,7 @@
 #include "download/pipes/http/http_request.h"
 
+#include "download/pipes/ftp/ftp_target.h"
+#include "download/pipes/server_route.h"
 #include "plugin_support/text/base64.h"
 #include "plugin_support/text/no_case.h"
 #include "plugin_support/url/url_codec.h"
@@ -39,10 +41,10 @@ private:
     bool is_valid_ = true;
 };
 
-bool is_http_url(const url_record& url) {
-    const auto breaks_host = [](char c) { return url_char_needs_escape(c) || is_url_reserved_char(c); };
-    return (url.protocol() == protocol_http || url.protocol() == protocol_https) && !url.host.empty() &&
-           std::ranges::none_of(url.host, breaks_host) && url.port != 0 && url.port <= UINT16_MAX;
+// An HTTP proxy also fetches from FTP servers, with commands that the URL's texts must not break either.
+bool can_request(const url_record& url, const proxy_info* proxy) {
+    if (proxy && url.protocol() == protocol_ftp) return make_ftp_target(url).has_value();
+    return (url.protocol() == protocol_http || url.protocol() == protocol_https) && has_valid_server(url);
 }
 
 bool is_same_server(const url_record& a, const url_record& b) {
@@ -59,19 +61,21 @@ std::string range_value(range wanted, std::uint64_t file_size) {
 
 std::optional<std::string> make_range_request(const server_resource& resource, const url_record& url,
                                               range wanted, const proxy_info* proxy) {
-    if (!is_http_url(url)) return std::nullopt;
+    if (!can_request(url, proxy)) return std::nullopt;
     const std::string host =
         url.host + (url.port != url.default_port() ? ':' + std::to_string(url.port) : "");
     const request_options& options = resource.options;
 
-    request_head head("GET", (proxy ? "http://" + host : "") + url_encode_keep_escapes(url.path));
+    request_head head("GET", (proxy ? url.scheme + host : "") + url_encode_keep_escapes(url.path));
     head.add("Host", host);
     head.add("User-Agent", options.user_agent.empty() ? default_user_agent : options.user_agent);
     head.add("Accept", "*/*");
     head.add("Accept-Encoding", "identity");
-    head.add("Range", range_value(wanted, resource.size()));
+    // Proxies are known to send the wrong part of a file from an FTP server.
+    if (url.protocol() != protocol_ftp) head.add("Range", range_value(wanted, resource.size()));
     head.add("Referer", resource.referrer().to_string_no_user());
     head.add("If-Modified-Since", options.if_modified_since);
+    head.add("x-flash-version", options.flash_version);
     if (is_same_server(url, resource.url())) {
         head.add("Cookie", options.cookie);
         head.add_login("Authorization", resource.url().user, resource.url().password);

@@ -85,7 +85,6 @@ void pipe_supervisor::on_pipe_closed(server_pipe& pipe) {
     const server_resource& resource = pipe.resource();
     info_.origin_supports_ranges = resource.supports_ranges();
     if (!resource.is_origin() && info_.error.failure_class == no_failure_class) {
-        info_.error.failure_class = resource.failure_value();
         report_state(info_.channel, state::mirror_failed);
     }
     pipes_.remove(&pipe);

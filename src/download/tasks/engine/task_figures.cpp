@@ -85,7 +85,6 @@ task_statistics get_statistics(const server_res_store& store) {
 
 void write_final_statistics(error_info& result, resource_mode mode, const server_resource& origin,
                             const std::vector<com_ptr<IResource>>& dispatched) {
-    if (result.failure_class == no_failure_class) result.failure_class = origin.failure_value();
     if (result.failure_class == no_failure_class)
         result.failure_class = origin.received_bytes() != 0 ? failure_after_data : failure_before_data;
     if (result.result_detail != no_result_detail) return;

@@ -20,7 +20,7 @@ T& object_as(std::intptr_t object) {
 
 task_run::task_run(listener& engine, engine_owner& owner, task_information& info, task_parameters& parameters)
     : engine_(engine), owner_(&owner), info_(info), parameters_(parameters),
-      store_({info.resources, parameters.resources, pipes_, *this},
+      store_({info.resources, parameters.resources, pipes_, this},
              platform::make_object<server_resource>(parameters.url.get(), parameters.referrer.get(), true)),
       files_(make_counted<data_file_manager>(info, parameters, static_cast<asyn_message_handler&>(*this),
                                              store_)),
