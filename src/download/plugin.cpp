@@ -1,5 +1,5 @@
 // The download manager as the host loads it.
-#include "download/hub_protocol/backend_agents.h"
+#include "download/hub_protocol/hub_factory.h"
 #include "download/tasks/service/p2sp_download.h"
 #include "interfaces/download_dispatcher.h"
 #include "plugin_support/com/plugin_object.h"
@@ -16,12 +16,6 @@ using plugin_support::module_host;
 using plugin_support::query_service;
 
 constexpr guid CLSID_DownloadLibPlugin = "{F2D97D87-6BDB-4471-B1DA-732982928EDD}"_guid;
-
-// The senders of hub commands use the agent, so they go first.
-void release_back_agent() {
-    release_backend_agents();
-    plugin_support::module_back_agent = nullptr;
-}
 
 class CDownloadLibPlugin final : public plugin_support::plugin_object {
 public:
@@ -51,7 +45,8 @@ public:
 private:
     void end() {
         if (const auto service = std::move(service_)) service->shut_down();
-        release_back_agent();
+        set_hub_factory(nullptr); // it may use the agent
+        plugin_support::module_back_agent = nullptr;
         plugin_support::module_peer_info = nullptr;
         plugin_support::destroy_file_io_system();
         plugin_support::destroy_stat_data();

@@ -45,12 +45,14 @@ struct IP2spTask : ITask {
                                    std::int32_t mode_value) = 0;
 
     virtual HRESULT SetQueryValue(std::int32_t value) = 0;
-    // Takes a source_mode. A continued task ignores `all_sources`.
+    // Takes a source_mode. A continued task ignores `all_sources`, and `origin_only` too if its bytes come
+    // from a mirror that it has settled on.
     virtual HRESULT SetMode(std::int32_t mode) = 0;
     // Any value but 0 says that the sources need no more reports.
     virtual HRESULT SetFinishedFlag(std::int32_t flag) = 0;
-    // Has the task search by these 20 bytes instead of its URL. Only the first call counts.
-    virtual HRESULT SetCidSearch(tagSTRING cid, std::int32_t first, std::int32_t second) = 0;
+    // Has the task search by these 20 bytes and the file's size instead of its URL. Only the first call
+    // counts.
+    virtual HRESULT SetCidSearch(tagSTRING cid, std::uint64_t size) = 0;
     virtual HRESULT SetReportText(tagSTRING text) = 0;
     // Sets the maximum number of connections to the origin.
     virtual HRESULT SetModeValue(std::int32_t value, std::int32_t ignored) = 0;

@@ -64,10 +64,14 @@ private:
     download_client& client_;
 };
 
-download_client::download_client(const std::vector<setting_value>& settings)
+download_client::download_client(const std::vector<setting_value>& settings,
+                                 com_ptr<IDownloadLibPlugin> own_manager)
     : host_(std::in_place, settings), listener_(platform::make_object<listener>(*this)) {
     host()->LoadPlugin(STRING_EX("Wendle.dll"), dispatcher_class);
-    host()->LoadPlugin(STRING_EX("Ferrant.dll"), download_manager_class);
+    if (own_manager)
+        host().load(std::move(own_manager));
+    else
+        host()->LoadPlugin(STRING_EX("Ferrant.dll"), download_manager_class);
     if (failed(host()->QueryObject(IP2sp::iid, service_.out_void())))
         throw std::runtime_error("there is no download service");
     service_->Advise(listener_.get());
@@ -88,12 +92,13 @@ com_ptr<IP2spTask6> download_client::open(const download_order& order) {
     const com_ptr<IP2spTask6> task = adopt(created.get());
     if (proxy_record proxy{};
         order.proxy.proxy_type != plugin_support::NO_PROXY && order.proxy.to_record(proxy)) {
-        task->SetProxy(plugin_support::protocol_http, &proxy);
-        task->SetProxy(plugin_support::protocol_https, &proxy);
+        using namespace plugin_support;
+        for (const int protocol : {protocol_http, protocol_https, protocol_ftp, protocol_ftps})
+            task->SetProxy(protocol, &proxy);
     }
     if (order.as_sync_engine) {
         task->SetNamingPolicy(static_cast<std::int32_t>(0x80000030));
-        task->SetMode(IP2spTask::origin_only);
+        if (!order.searches) task->SetMode(IP2spTask::origin_only);
         task->SetModeValue(1, 1);
         task->SetNameFromSources(0);
     }

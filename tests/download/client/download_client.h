@@ -16,15 +16,18 @@ struct download_order {
     std::string folder; // with its last separator
     std::string name = "file";
     bool as_sync_engine = true; // one connection, no search, the name as given; else the task's defaults
-    plugin_support::proxy_info proxy; // for HTTP and HTTPS
+    plugin_support::proxy_info proxy; // for every protocol
+    bool searches = false;            // for further sources, also as the sync engine
 };
 
 // A client of the download service, in a host that runs the real plug-ins. It keeps count of the starts and
 // ends of all tasks. Only one may exist at a time; any thread may call.
 class download_client {
 public:
+    // With an `own_manager`, see own_download_manager.h, that one serves in place of the built library.
     // Throws a std::runtime_error if there is no service.
-    explicit download_client(const std::vector<setting_value>& settings = {});
+    explicit download_client(const std::vector<setting_value>& settings = {},
+                             com_ptr<IDownloadLibPlugin> own_manager = nullptr);
     ~download_client();
 
     running_host& host() { return *host_; }

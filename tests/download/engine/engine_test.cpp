@@ -1,11 +1,6 @@
 // The engine under an owner of the test's: what it reports, and what it leaves to those who hold its parts.
-#include "download/engine/engine_fixture.h"
-#include "download/hub_protocol/backend_agents.h"
-#include "download/tasks/engine/p2s_task_event_handler.h"
-#include "plugin_support/com/plugin_object.h"
+#include "download/engine/engine_rig.h"
 #include "plugin_support/host_access/setting.h"
-
-#include <semaphore>
 
 namespace ferrant {
 namespace {
@@ -14,97 +9,18 @@ using plugin_support::STRING_EX;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-plugin_support::url_record parsed(const std::string& url) {
-    plugin_support::url_record record;
-    plugin_support::parse_url(url, record);
-    return record;
-}
-
-class recording_owner final : public platform::com_object<IUnknown>, public engine_owner {
-public:
-    std::vector<std::string> events;
-    std::counting_semaphore<> files_created{0}, ends{0};
-
-private:
-    com_ptr<IUnknown> hold() override { return this; }
-    void reset_for_restart() override {}
-    void on_started() override { events.push_back("started"); }
-    void on_ended(exit_type type) override {
-        events.push_back("ended " + std::to_string(type));
-        ends.release();
-    }
-    void on_pipe_created(IDataPipe&) override {}
-    void on_pipe_closed(IDataPipe&) override {}
-    void on_file_created(const std::string&, std::uint64_t) override { files_created.release(); }
-    void on_file_size(std::uint64_t) override {}
-    void on_content_reset() override {}
-    void on_switch_task(const task_switch&) override {}
-    void on_play_started(IUnknown&) override { events.push_back("plays"); }
-    void on_play_ended(play_end_reason reason) override {
-        events.push_back("play ended " + std::to_string(static_cast<int>(reason)));
-    }
-};
-
 // Stands in for the engine of a single run.
 struct run_listener final : task_run::listener {
     void on_file_result(file_operation, task_error error) override { EXPECT_EQ(error, no_task_error); }
     void on_writes_done() override {}
     void on_file_complete() override { completions.release(); }
     void on_stream_redirect(const redirect_record&) override {}
+    void on_correction_failed() override { FAIL(); }
     speed_limit_adapter& download_limiter() override { return limiter; }
+    std::string get_text() const override { return {}; }
 
     speed_limit_adapter limiter;
     std::counting_semaphore<> completions{0};
-};
-
-struct recording_hub final : statistic_report_handler {
-    void send_report(cmd_report_res_quality report) override { reports.push_back(std::move(report)); }
-
-    std::vector<cmd_report_res_quality> reports;
-};
-
-class the_engine : public download_fixture {
-protected:
-    the_engine() {
-        plugin_support::module_host = client.host().operator->();
-        set_statistic_report_handler(hub);
-        parameters.is_name_given = true;
-        info.file_info_ptr()->set_folder(folder.path(""));
-        info.file_info_ptr()->set_file_name("file");
-        run([&] { engine.emplace(*owner, info, parameters); });
-    }
-    ~the_engine() override {
-        run([&] { engine.reset(); });
-        release_backend_agents();
-        plugin_support::module_host = nullptr;
-    }
-
-    void run(const std::function<void()>& action) { client.host().run(action); }
-
-    // Returns when the files exist, and some time has passed. The download would need minutes more.
-    void start_slowly() {
-        run([&] { engine->get_download_limiter()->SetLimit(4000); });
-        run([&] { engine->on_start(); });
-        owner->files_created.acquire();
-        const std::uint32_t now = platform::tick();
-        wait_until([&] { return platform::tick() - now > 20; });
-    }
-    void stop() {
-        run([&] { engine->on_stop(); });
-        owner->ends.acquire();
-    }
-    void finish() {
-        run([&] { engine->get_download_limiter()->SetLimit(ISpeedLimit::unlimited); });
-        owner->ends.acquire();
-    }
-
-    const std::string host = "127.0.0.1:" + std::to_string(server.port());
-    const com_ptr<recording_owner> owner = platform::make_object<recording_owner>();
-    const std::shared_ptr<recording_hub> hub = std::make_shared<recording_hub>();
-    task_information info;
-    task_parameters parameters{parsed("http://ann:secret@" + host + "/sample?sessionid=secret&fn=a"),
-                               parsed("http://ann:secret@page/")};
-    std::optional<p2s_task_event_handler> engine;
 };
 
 TEST_F(the_engine, reports_the_quality_of_a_run_once_and_without_secrets) {
@@ -114,8 +30,8 @@ TEST_F(the_engine, reports_the_quality_of_a_run_once_and_without_secrets) {
         engine->on_stop();
     });
     owner->ends.acquire();
-    ASSERT_EQ(hub->reports.size(), 1u);
-    const cmd_report_res_quality& report = hub->reports.front();
+    ASSERT_EQ(hub.qualities.size(), 1u);
+    const cmd_report_res_quality& report = hub.qualities.front();
     EXPECT_EQ(report.file_size, content.size());
     ASSERT_EQ(report.resources.size(), 1u);
     const auto& origin = report.resources.front();
@@ -134,7 +50,7 @@ TEST_F(the_engine, tells_when_playing_starts_and_ends_and_reports_no_quality_the
     finish();
     EXPECT_THAT(owner->events,
                 ElementsAre("started", "plays", "play ended 0", "plays", "play ended 1", "ended 11"));
-    EXPECT_THAT(hub->reports, IsEmpty());
+    EXPECT_THAT(hub.qualities, IsEmpty());
 }
 
 TEST_F(the_engine, lets_a_stop_cover_a_restart_that_still_waits) {

@@ -1,6 +1,6 @@
 #include "download/player/running_host.h"
 
-#include "plugin_support/com/module_frame.h"
+#include "plugin_support/com/plugin_object.h"
 #include "plugin_support/framework_client/asyn_message_handler.h"
 #include "plugin_support/host_access/file_io_system.h"
 #include "plugin_support/host_access/setting.h"
@@ -42,12 +42,30 @@ running_host::running_host(const std::vector<setting_value>& settings, IFileIoSy
 }
 
 running_host::~running_host() {
-    run([] {}); // the callback under way has returned
+    run([&] { unload(); }); // the callback under way has returned
     runner_.reset();
     plugin_support::destroy_file_io_system();
     plugin_support::destroy_setting();
     module_frame = nullptr;
     host_->Uninit();
+    plugin_support::module_host = nullptr; // or it keeps the host
+}
+
+void running_host::load(com_ptr<IDownloadLibPlugin> plugin) {
+    HRESULT loaded = E_FAIL;
+    run([&] { loaded = plugin->Load(&*host_); });
+    if (failed(loaded)) throw std::runtime_error("the program's own plug-in does not load");
+    plugin_ = std::move(plugin);
+}
+
+// An Unload clears what this program shares with the plug-in.
+void running_host::unload() {
+    if (!plugin_) return;
+    const auto shared =
+        std::tuple(module_frame, plugin_support::module_setting, plugin_support::module_file_io_system);
+    plugin_->Unload();
+    plugin_ = nullptr;
+    std::tie(module_frame, plugin_support::module_setting, plugin_support::module_file_io_system) = shared;
 }
 
 void running_host::run(const std::function<void()>& action) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "interfaces/download_lib.h"
+#include "interfaces/download_lib_plugin.h"
 #include "interfaces/file_io_system.h"
 #include "plugin_support/com/module.h"
 
@@ -27,14 +28,21 @@ public:
 
     IDownloadLib* operator->() const { return &*host_; }
 
+    // Loads a plug-in of this program's own code, which is unloaded when the host ends. Throws a
+    // std::runtime_error if it fails. Call it once.
+    void load(com_ptr<IDownloadLibPlugin> plugin);
+
     // Runs the action on the frame thread, and returns when it has ended.
     void run(const std::function<void()>& action) const;
 
 private:
     class runner;
 
+    void unload();
+
     const plugin_support::module_object<IDownloadLib> host_{"Pindrel.dll", CLSID_DownloadLib};
     std::unique_ptr<runner> runner_;
+    com_ptr<IDownloadLibPlugin> plugin_;
 };
 
 } // namespace ferrant

@@ -2,6 +2,7 @@
 #include "download/service/download_fixture.h"
 #include "peers/proxy_servers.h"
 #include "peers/test_authority.h"
+#include "peers/vsftpd_server.h"
 #include "plugin_support/host_access/setting.h"
 #include "support/fast_clock.h"
 #include "support/storage_service.h"
@@ -186,6 +187,99 @@ TEST(through_a_proxy, a_wrong_login_fails_and_nothing_bypasses_it) {
     }
     expect_failures(client, orders);
     EXPECT_EQ(plain.access_log() + secure.access_log(), "");
+}
+
+class from_vsftpd : public testing::TestWithParam<variant> {
+protected:
+    from_vsftpd() { plugin_support::module_setting.set_string("ssl", "ca_file", authority.ca_file()); }
+
+    vsftpd_options options(const std::string& settings = {}) {
+        return {.certificate = GetParam().is_secure ? authority.issue() : "", .settings = settings};
+    }
+    download_order order(const std::string& url) const {
+        return {.url = url, .as_sync_engine = GetParam().as_sync_engine};
+    }
+    static std::filesystem::path put(const vsftpd_server& server, std::uint64_t size) {
+        server.files().write("file.bin", sample_file(size));
+        return server.files().native() / "file.bin";
+    }
+
+    test_authority authority;
+    download_client client;
+};
+
+TEST_P(from_vsftpd, files_of_every_size_arrive) {
+    const vsftpd_server server(options());
+    for (const std::uint64_t size : {0, 1, 6'000'001})
+        expect_download(client, order(server.url("file.bin")), put(server, size));
+}
+
+// The rate keeps the first connection busy while the others begin.
+TEST_P(from_vsftpd, a_file_arrives_over_several_connections) {
+    const vsftpd_server server(options("anon_max_rate=4000000"));
+    expect_download(client, order(server.url("file.bin")), put(server, 8'000'000));
+    const std::string log = server.log();
+    std::size_t logins = 0;
+    for (std::size_t at = 0; (at = log.find("OK LOGIN", at)) != log.npos; ++at) ++logins;
+    EXPECT_EQ(logins > 1, !GetParam().as_sync_engine);
+}
+
+TEST_P(from_vsftpd, a_stopped_download_continues_where_it_was) {
+    const vsftpd_server server(options());
+    const std::filesystem::path original = put(server, 6'000'000);
+    const scratch_folder folder;
+    download_order wanted = order(server.url("file.bin"));
+    wanted.folder = folder.path("");
+    {
+        const com_ptr<IP2spTask6> task = client.open(wanted);
+        const com_ptr<ISpeedLimit> limit = limit_speed(*task, 2'000'000);
+        ASSERT_EQ(task->Start(), S_OK);
+        wait_until([&] { return info_of(*task).received_bytes > 1'000'000; });
+        EXPECT_EQ(task->Stop(), S_OK);
+        EXPECT_EQ(client.wait_for_end(task.get()), EXIT_STOPPED);
+    }
+    const std::size_t old_log = server.log().size();
+    EXPECT_EQ(client.run(client.open(wanted)), EXIT_COMPLETED);
+    EXPECT_TRUE(content_on_disk(folder.native() / "file") == content_on_disk(original));
+    EXPECT_THAT(server.log().substr(old_log), testing::Not(testing::HasSubstr("REST 0")));
+}
+
+TEST_P(from_vsftpd, a_missing_file_and_a_wrong_login_or_certificate_fail) {
+    vsftpd_options locked = options();
+    locked.password = "sesame";
+    const vsftpd_server server(locked);
+    server.files().write("file", "secret");
+    std::vector<download_order> orders{order(server.url("missing", "ftp:sesame@")),
+                                       order(server.url("file", "ftp:wrong@"))};
+    const vsftpd_server impostor({.certificate = authority.issue({.names = "DNS:example.com"})});
+    impostor.files().write("file", "secret");
+    orders.push_back(order(impostor.url("file")));
+    expect_failures(client, orders);
+}
+
+INSTANTIATE_TEST_SUITE_P(all, from_vsftpd,
+                         testing::Values(variant{"ftp_as_sync_engine", false, true},
+                                         variant{"ftps_as_sync_engine", true, true},
+                                         variant{"ftp_by_default", false, false},
+                                         variant{"ftps_by_default", true, false}),
+                         testing::PrintToStringParamName());
+
+TEST(through_a_proxy, ftp_goes_as_a_file_and_ftps_in_tunnels) {
+    test_authority authority;
+    const vsftpd_server plain, secure({.certificate = authority.issue()});
+    const squid_server squid(squid_server::forwards::to_loopback);
+    const dante_server socks;
+    download_client client;
+    plugin_support::module_setting.set_string("ssl", "ca_file", authority.ca_file());
+    for (const vsftpd_server* const server : {&plain, &secure}) {
+        server->files().write("file.bin", sample_file(3'000'000));
+        for (const auto& [type, port] : {std::pair(plugin_support::HTTP_PROXY, squid.port()),
+                                         {plugin_support::SOCKS5_PROXY, socks.port()}})
+            expect_download(client,
+                            {.url = server->url("file.bin"),
+                             .proxy = {type, "127.0.0.1", port, proxy_server::user, proxy_server::password}},
+                            server->files().native() / "file.bin");
+    }
 }
 
 TEST(over_https, a_certificate_of_an_unknown_authority_fails) {

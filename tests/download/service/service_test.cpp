@@ -22,6 +22,8 @@ TEST_F(download_service, creates_tasks_only_for_urls_that_it_can_serve) {
     const std::tuple<const char*, const char*, HRESULT> cases[] = {
         {"http://127.0.0.1/a", "C:\\", S_OK},
         {"HTTPS://127.0.0.1/a", "C:\\", S_OK},
+        {"ftp://127.0.0.1/a", "C:\\", S_OK},
+        {"ftps://127.0.0.1/a", "C:\\", S_OK},
         {"http://127.0.0.1/a", "", E_INVALIDARG},
         {"", "C:\\", E_FAIL},
         {"no url", "", E_FAIL},

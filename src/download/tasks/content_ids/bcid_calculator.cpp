@@ -22,21 +22,25 @@ void bcid_calculator::set_file_size(std::uint64_t file_size) {
 }
 
 void bcid_calculator::add_blocks(const std::vector<std::uint32_t>& blocks) {
-    queue_.insert(queue_.end(), blocks.begin(), blocks.end());
+    if (blocks.empty()) return;
+    if (hashed_ != 0) restart_block(); // the one that was next
+    queue_.insert(queue_.end(), blocks.rbegin(), blocks.rend());
 }
 
 void bcid_calculator::set_pending_blocks(const std::vector<std::uint32_t>& finished) {
     finish_background();
     bcids_info kept(bcids_.block_size());
+    std::vector<std::uint32_t> missing;
     for (const std::uint32_t index : finished) {
         if (const content_id* bcid = bcids_.find(index)) {
             kept.set(index, *bcid);
             new_blocks_.push_back(index);
         } else {
-            queue_.push_back(index);
+            missing.push_back(index);
         }
     }
     bcids_ = std::move(kept);
+    add_blocks(missing);
 }
 
 void bcid_calculator::forget_blocks(const range_queue& ranges) {
@@ -45,7 +49,7 @@ void bcid_calculator::forget_blocks(const range_queue& ranges) {
     const auto is_touched = [&](std::uint32_t index) {
         return ranges.intersects(bcids_.block_range(index, 0));
     };
-    if (!queue_.empty() && is_touched(queue_.front())) {
+    if (!queue_.empty() && is_touched(queue_.back())) {
         restart_block();
         post(run_succeeded); // no notice will come for discarded bytes
     }
@@ -110,7 +114,7 @@ void bcid_calculator::on_read_failed(const range_queue& ranges, std::uint32_t) {
 
 range bcid_calculator::unhashed_range() const {
     vorhelm_assert(!queue_.empty());
-    const range block = bcids_.block_range(queue_.front(), file_size_);
+    const range block = bcids_.block_range(queue_.back(), file_size_);
     return range::between(block.pos() + hashed_, block.end());
 }
 
@@ -124,8 +128,8 @@ std::uint32_t bcid_calculator::read(range wanted) {
     return transfer_->read_now(buffer_.bytes.get(), wanted);
 }
 
-// Hands the block at the front, which is all in the buffer, to a thread. Returns false if the caller has to
-// hash it. So blocks that come faster than the thread hashes them slow the download, and do not pile up.
+// Hands the next block, which is all in the buffer, to a thread. Returns false if the caller has to hash it.
+// So blocks that come faster than the thread hashes them slow the download, and do not pile up.
 bool bcid_calculator::hash_in_background(std::uint32_t length) {
     if (length < min_background_block || posted_) return false;
     operation_->get()->SetIoResult(run_succeeded, 0);
@@ -141,7 +145,7 @@ bool bcid_calculator::hash_in_background(std::uint32_t length) {
     }
     posted_ = true;
     std::swap(buffer_, background_buffer_);
-    background_block_ = queue_.front();
+    background_block_ = queue_.back();
     drop_block();
     return true;
 }
@@ -153,7 +157,7 @@ void bcid_calculator::finish_background() {
 void bcid_calculator::finish_block() {
     content_id bcid;
     hash_.final(bcid);
-    store(queue_.front(), bcid);
+    store(queue_.back(), bcid);
     drop_block();
 }
 
@@ -163,7 +167,7 @@ void bcid_calculator::store(std::uint32_t index, const content_id& bcid) {
 }
 
 void bcid_calculator::drop_block() {
-    queue_.pop_front();
+    queue_.pop_back();
     restart_block();
 }
 

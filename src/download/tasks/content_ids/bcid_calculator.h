@@ -6,14 +6,14 @@
 #include "plugin_support/framework_client/asyn_io_handler.h"
 
 #include <cstdint>
-#include <deque>
 #include <future>
 #include <memory>
 #include <vector>
 
 namespace ferrant {
 
-// Calculates the BCIDs of finished blocks, oldest first, by reading them back through the disk cache.
+// Calculates the BCIDs of finished blocks by reading them back through the disk cache. The newest come first:
+// they are still cached, and would not be for long if they waited for one that must be read from the disk.
 //
 // A run lasts from `start` until the owner has received the operation's completion and called
 // `clear_operation`. The operation is posted exactly once for each run. A run may end with blocks still
@@ -36,7 +36,7 @@ public:
     // Changes the size that the last block is cut to, also during a run.
     void set_file_size(std::uint64_t file_size);
 
-    // Queues blocks.
+    // Queues blocks, which are hashed in this order.
     void add_blocks(const std::vector<std::uint32_t>& blocks);
     // Prepares a continued file: keeps the stored BCIDs of the finished blocks only, and queues the finished
     // blocks that have none.
@@ -94,8 +94,8 @@ private:
     bcids_info bcids_;
     std::vector<std::uint32_t> new_blocks_; // for take_new_bcids
 
-    std::deque<std::uint32_t> queue_;
-    plugin_support::sha1_context hash_; // of the first `hashed_` bytes of the block at the front
+    std::vector<std::uint32_t> queue_;  // the next one is at its end
+    plugin_support::sha1_context hash_; // of the first `hashed_` bytes of the next block
     std::uint32_t hashed_ = 0;
     read_space buffer_; // kept between runs: nearly every block has a run of its own
 

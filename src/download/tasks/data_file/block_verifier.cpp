@@ -57,7 +57,9 @@ hub_bcid_record::comparison block_verifier::check_calculated() {
     hub_bcid_record::comparison result = record_.hub_bcids.partition(calculator_.get_bcids());
     calculator_.get_bcids().clear();
     for (const auto& [index, bcid] : result.matched) accept(index, bcid);
+    failed_.set_block_size(record_.block_size());
     for (const auto& [index, bcid] : result.mismatched) { // it may have been accepted before the hub answered
+        failed_.set(index, bcid);
         record_.verified_bcids.erase(index);
         verified_.remove_range(block_range(index));
     }
@@ -76,8 +78,18 @@ void block_verifier::accept(std::uint32_t index, const content_id& bcid) {
     verified_.add_range(block_range(index));
 }
 
+bool block_verifier::accept_failed_block(std::uint32_t index) {
+    const content_id* const found = failed_.find(index);
+    if (!found) return false;
+    const content_id bcid = *found;
+    failed_.erase(index);
+    accept(index, bcid);
+    return true;
+}
+
 void block_verifier::forget(const range_queue& ranges) {
     calculator_.forget_blocks(ranges);
+    failed_.erase_overlapping(ranges);
     record_.verified_bcids.erase_overlapping(ranges);
     verified_.remove_ranges(widen_to_blocks(ranges).ranges());
 }
@@ -86,6 +98,7 @@ void block_verifier::start_over(std::uint32_t block_size) {
     calculator_.reset();
     record_.verified_bcids.clear();
     verified_.clear();
+    failed_.clear();
     record_.set_block_size(block_size);
     add_stored(stored_);
 }
@@ -101,13 +114,8 @@ void block_verifier::set_file_size(std::uint64_t file_size) {
 }
 
 void block_verifier::discard_hub_bcids() {
-    const bool had_bcids = has_hub_bcids();
     record_.hub_bcids.discard();
-    if (!had_bcids) return;
-    range_queue unverified;
-    stored_.subtract_to(verified_, unverified);
-    calculator_.forget_blocks(unverified); // or those that are queued would be hashed twice
-    add_stored(unverified);
+    for (const auto& [index, bcid] : std::exchange(failed_, bcids_info())) accept(index, bcid);
 }
 
 // Returns, in ascending order, the blocks that the ranges touch and whose bytes are all stored.

@@ -44,6 +44,9 @@ public:
     bool is_acceptable(std::uint32_t index, const content_id& bcid) const;
     // Marks a stored block as verified.
     void accept(std::uint32_t index, const content_id& bcid);
+    // Does so for a block that has failed, with the BCID that it has. Returns false if there is no such
+    // block.
+    bool accept_failed_block(std::uint32_t index);
 
     // Forgets all that is known of the blocks that the ranges touch.
     void forget(const range_queue& ranges);
@@ -51,7 +54,7 @@ public:
     void start_over(std::uint32_t block_size);
     // Takes another file size, which changes the last block. No stored byte may lie beyond it.
     void set_file_size(std::uint64_t file_size);
-    // Gives the hub's BCIDs up, and queues the blocks that failed against them and are still stored.
+    // Gives the hub's BCIDs up, and accepts the blocks that failed against them and are still stored.
     void discard_hub_bcids();
 
 private:
@@ -68,6 +71,7 @@ private:
     const run_callback on_run_end_;
     std::uint64_t file_size_;
     range_queue verified_;
+    bcids_info failed_; // of the stored blocks for which the hub has another one
     plugin_support::asyn_io_operation* operation_ = nullptr; // null until new_bcid_operation
 };
 

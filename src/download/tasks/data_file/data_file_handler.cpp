@@ -217,6 +217,23 @@ void data_file_handler::discard_ranges(const range_queue& ranges) {
     advance_later();
 }
 
+bool data_file_handler::accept_failed_block(std::uint32_t index) {
+    const bool accepted = verifier_.accept_failed_block(index);
+    if (accepted) advance_later();
+    return accepted;
+}
+
+void data_file_handler::drop_unverified(const std::vector<std::string>& urls) {
+    range_queue dropped;
+    for (const std::string& url : urls)
+        if (const auto source = delivered_.find(url); source != delivered_.end())
+            dropped.unite(source->second);
+    dropped.subtract(get_verified_ranges());
+    discard_ranges(dropped);
+    remove_receivers(
+        [&](const simple_data_receiver& receiver) { return std::ranges::count(urls, receiver.url()) != 0; });
+}
+
 void data_file_handler::keep_only_url(std::string_view url) {
     range_queue foreign;
     for (const auto& [source, delivered] : delivered_)

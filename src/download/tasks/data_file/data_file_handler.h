@@ -66,6 +66,11 @@ public:
 
     // Takes the ranges back, so that they are fetched again.
     void discard_ranges(const range_queue& ranges);
+    // Accepts a stored block although the hub has another BCID for it. Returns false if there is no such
+    // block.
+    bool accept_failed_block(std::uint32_t index);
+    // Takes back what these sources delivered of blocks that are not verified.
+    void drop_unverified(const std::vector<std::string>& urls);
     // Takes back what all other sources delivered, and verifies the rest again.
     void keep_only_url(std::string_view url);
 

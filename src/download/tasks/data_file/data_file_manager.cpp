@@ -303,7 +303,8 @@ void data_file_manager::set_block_size(std::uint64_t file_size) {
 
 void data_file_manager::apply_hub_bcids(std::int32_t gcid_level, std::span<const content_id> bcids,
                                         std::uint32_t block_size) {
-    record_.hub_bcids.fill(gcid_level, bcids, block_size);
+    // A later answer does not undo what the origin test has found.
+    record_.hub_bcids.fill(origin_failed_ ? gcid_confirmed : gcid_level, bcids, block_size);
     if (handler_) handler_->check_against_hub();
 }
 
@@ -373,11 +374,12 @@ void data_file_manager::keep_only_source(std::string_view url) {
     if (handler_) handler_->keep_only_url(url);
 }
 
+bool data_file_manager::accept_failed_block(std::uint32_t index) {
+    return handler_ && handler_->accept_failed_block(index);
+}
+
 void data_file_manager::drop_sources(const std::vector<std::string>& urls) {
-    if (!handler_) return;
-    handler_->remove_receivers(
-        [&](const simple_data_receiver& receiver) { return std::ranges::count(urls, receiver.url()) != 0; });
-    file_.add_received(handler_->receivers().received());
+    if (handler_) handler_->drop_unverified(urls);
 }
 
 void data_file_manager::set_origin_url(std::string url) {
@@ -404,7 +406,11 @@ void data_file_manager::set_kind_plain() {
 
 void data_file_manager::set_kind(source_kind kind) {
     record_.kind = kind;
-    if (files_.saver()) files_.saver()->save_now();
+    if (!files_.saver()) return;
+    // Bytes of this source may soon replace those of others on the disk, where an old record still names them
+    // with their BCIDs. So this save, one in a task's life, is waited for.
+    files_.saver()->save_later();
+    if (!files_.saver()->write_owed_save()) files_.saver()->save_now(); // which reports the failure
 }
 
 void data_file_manager::set_name(std::string name) {

@@ -99,11 +99,16 @@ public:
     range_queue get_verified_ranges() const {
         return handler_ ? handler_->get_verified_ranges() : range_queue();
     }
+    bool is_verified(range r) const { return handler_ && handler_->get_verified_ranges().contains(r); }
     std::size_t verified_bcid_count() const { return handler_ ? record_.verified_bcids.size() : 0; }
     std::uint32_t verified_block_size() const { return handler_ ? record_.block_size() : 0; }
 
     // Error correction. Without a handler these do nothing.
 
+    // Returns the bytes of a block.
+    range block_range(std::uint32_t index) const {
+        return record_.verified_bcids.block_range(index, file_.get_file_size());
+    }
     // Has the bytes of a block assembled and verified before they are stored.
     void hold_range(range block);
     // Ends that, and deletes what was assembled of the block.
@@ -115,9 +120,11 @@ public:
     std::vector<source_ranges> collect_source_ranges(range block) const;
     // Takes the ranges back, so that they are fetched again.
     void discard_ranges(const range_queue& ranges);
+    // Accepts a block whose check has failed. Returns false if its bytes were taken back since.
+    bool accept_failed_block(std::uint32_t index);
     // Takes back what all other sources delivered.
     void keep_only_source(std::string_view url);
-    // Deletes what was assembled from these sources. What was assembled from others counts as received.
+    // Takes back what these sources delivered of blocks that are not verified.
     void drop_sources(const std::vector<std::string>& urls);
     // Has repeated blocks from this source compared (message_origin_status). An empty URL ends that.
     void set_origin_url(std::string url);
@@ -134,6 +141,7 @@ public:
     void set_alt_name(std::string name);
     std::string get_alt_name() const { return name_or_current(record_.alternative_name); }
 
+    const file_information& file() const { return file_; }
     // The progress record, for its statistic and for reports. Call `save` after changing it.
     cfgdata_info& record() { return record_; }
     // Owes a save of the progress file, if that is open.

@@ -1,14 +1,17 @@
 #include "download/tasks/engine/dispatcher_view.h"
 
-#include "download/pipes/url_for_log.h"
 #include "plugin_support/com/module_frame.h"
+#include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
+#include "plugin_support/ranges/list_setters.h"
+#include "plugin_support/url/url_for_log.h"
 
 namespace ferrant {
 namespace {
 
 using platform::catch_bad_alloc;
 using plugin_support::return_string;
+using plugin_support::url_for_log;
 
 HRESULT return_id(const content_id& id, IStringSetter* setter) {
     return setter->Set(sizeof id, reinterpret_cast<const char*>(id.data()));
@@ -49,13 +52,36 @@ HRESULT dispatcher_view::GetSourceStatistics(source_statistics* statistics) {
 }
 
 HRESULT dispatcher_view::GetCdnThreshold(std::int32_t* threshold) {
-    *threshold = 0; // only the hub names one
+    *threshold = task_ ? task_->info.cdn_threshold : 0;
     return S_OK;
 }
 
-HRESULT dispatcher_view::CheckCorrectPipe(std::uint64_t, std::uint64_t, IDataPipe*, std::int32_t* allowed) {
+HRESULT dispatcher_view::GetCorrectingRanges(IRangesSetter* setter) {
+    return catch_bad_alloc([&] {
+        const range_list blocks = task_ ? task_->correction.get_correcting_ranges() : range_list();
+        const tagRANGE_ARRAY array = plugin_support::range_vector_to_array(blocks);
+        return setter->SetRanges(array.count, array.items);
+    });
+}
+
+HRESULT dispatcher_view::CheckCorrectPipe(std::uint64_t position, std::uint64_t length, IDataPipe* pipe,
+                                          std::int32_t* allowed) {
     *allowed = 0;
-    return S_FALSE;
+    return catch_bad_alloc([&] {
+        *allowed = task_ && pipe && task_->correction.may_correct({position, length}, *pipe);
+        return *allowed ? S_OK : S_FALSE;
+    });
+}
+
+HRESULT dispatcher_view::GetCorrectProcessInfo(std::uint64_t position, std::uint64_t length,
+                                               ICorrectProcessInfoSetter* setter) {
+    return catch_bad_alloc([&] {
+        if (!task_) return;
+        for (const auto& [url, ranges] : task_->correction.get_correct_process_info({position, length})) {
+            const tagRANGE_ARRAY array = plugin_support::range_queue_to_array(ranges);
+            setter->AddInfo(plugin_support::STRING_EX(url), array.count, array.items);
+        }
+    });
 }
 
 HRESULT dispatcher_view::GetPriorityRanges(IRangesSetter* setter) {

@@ -1,7 +1,6 @@
 #pragma once
 
-#include "download/tasks/records/task_information.h"
-#include "interfaces/error_correct.h"
+#include "download/tasks/correction/correct_error_manager.h"
 #include "interfaces/priority_ranges_getter.h"
 #include "interfaces/task_info_for_dispatcher.h"
 #include "interfaces/undownload_ranges_getter.h"
@@ -21,6 +20,7 @@ public:
         const task_information& info;
         IPriorityRangesGetter& priority;
         IUndownloadRangesGetter& missing;
+        const correct_error_manager& correction;
     };
 
     explicit dispatcher_view(task_parts task) : counted("dispatcher_view"), task_(task) {}
@@ -35,12 +35,11 @@ public:
     HRESULT GetSourceStatistics(source_statistics* statistics) override;
     HRESULT GetCdnThreshold(std::int32_t* threshold) override;
 
-    // Without the hub's BCIDs no block fails, so none is under correction.
-    HRESULT GetCorrectingRanges(IRangesSetter* setter) override { return setter->SetRanges(0, nullptr); }
-    HRESULT CheckCorrectPipe(std::uint64_t, std::uint64_t, IDataPipe*, std::int32_t* allowed) override;
-    HRESULT GetCorrectProcessInfo(std::uint64_t, std::uint64_t, ICorrectProcessInfoSetter*) override {
-        return S_OK;
-    }
+    HRESULT GetCorrectingRanges(IRangesSetter* setter) override;
+    HRESULT CheckCorrectPipe(std::uint64_t position, std::uint64_t length, IDataPipe* pipe,
+                             std::int32_t* allowed) override;
+    HRESULT GetCorrectProcessInfo(std::uint64_t position, std::uint64_t length,
+                                  ICorrectProcessInfoSetter* setter) override;
 
     HRESULT GetPriorityRanges(IRangesSetter* setter) override;
     HRESULT GetUndownloadRanges(IRangesSetter* setter, std::uint64_t* file_size) override;

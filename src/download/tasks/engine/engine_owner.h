@@ -8,8 +8,11 @@
 #include <vector>
 
 struct IDataPipe;
+struct ISubTask;
 
 namespace ferrant {
+
+struct hub_info;
 
 // Where a download must be carried on by another kind of task.
 struct task_switch {
@@ -44,6 +47,10 @@ public:
     virtual void on_file_created(const std::string& path, std::uint64_t file_size) = 0;
     virtual void on_file_size(std::uint64_t file_size) = 0;
     virtual void on_content_reset() = 0;
+    virtual void on_sub_task_created(ISubTask& sub_task) = 0;
+    virtual void on_sub_task_closed(ISubTask& sub_task) = 0;
+    virtual void on_hub_answer(const hub_info& answer) = 0;
+    virtual void on_hub_failed() = 0;
     // The run fails right afterwards.
     virtual void on_switch_task(const task_switch& next) = 0;
 

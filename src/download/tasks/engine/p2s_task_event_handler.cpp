@@ -1,19 +1,22 @@
 #include "download/tasks/engine/p2s_task_event_handler.h"
 
 #include "download/pipes/server_protocols.h"
-#include "download/pipes/url_for_log.h"
 #include "download/tasks/engine/engine_states.h"
 #include "download/tasks/engine/play_mode.h"
 #include "download/tasks/engine/task_ids.h"
+#include "download/tasks/reports/quality_report.h"
 #include "platform/debug_text.h"
 #include "plugin_support/base/assertion.h"
 #include "plugin_support/files/temp_filename.h"
 #include "plugin_support/host_access/setting.h"
+#include "plugin_support/url/url_for_log.h"
 
 #include <algorithm>
 
 namespace ferrant {
 namespace {
+
+using plugin_support::url_for_log;
 
 constexpr std::uint32_t source_check_timer = 100;
 
@@ -34,6 +37,7 @@ void reset_records(task_information& info, task_parameters& parameters) {
     info.origin_supports_ranges = true;
     info.url_text.set(parameters.url_text.get());
     if (file.is_created()) return;
+    if (parameters.mode == resource_mode::single_mirror) parameters.mode = resource_mode::all_sources;
     file.clear_received(); // they were only in the cache
     file.set_file_size(0);
     reset_ids(info, parameters.url.get());
@@ -61,6 +65,9 @@ void p2s_task_event_handler::on_message(std::uint32_t type, std::intptr_t, std::
     case message_request_cid: run_->request_cid(); break;
     case message_wind_down:
         if (ctrl_state_ == STATE_STOPPING) wind_down();
+        break;
+    case message_fetch_whole_file:
+        if (is_fetching()) run_->fetch_whole_file();
         break;
     case message_report_end: on_exited(); break;
     case message_restart:
@@ -134,7 +141,7 @@ void p2s_task_event_handler::continue_prev_download(const continue_record& recor
     if (ctrl_state_ != STATE_RUNNING)
         restart();
     else if (is_fetching()) // else the run is just being announced, and will start with these values
-        run_->fetch_whole_file();
+        post_message(message_fetch_whole_file, 0, 0);
 }
 
 void p2s_task_event_handler::restart() {
@@ -183,9 +190,14 @@ void p2s_task_event_handler::fail() {
 // Call it while the dispatcher is still there.
 void p2s_task_event_handler::note_failure(std::string reason) {
     failure_reason_ = std::move(reason);
-    if (is_fetching())
-        write_final_statistics(info_.error, parameters_.mode, run_->origin(),
-                               run_->dispatcher()->get_resources());
+    if (!is_fetching()) return;
+    write_final_statistics(info_.error, parameters_.mode, run_->gather().has_hub_info(), run_->origin(),
+                           run_->dispatcher()->get_resources());
+    if (parameters_.finished_flag == 0) run_->gather().report_failure(get_result_code());
+}
+
+void p2s_task_event_handler::on_correction_failed() {
+    if (ctrl_state_ == STATE_RUNNING) fail();
 }
 
 // Stops fetching. message_writes_done then ends the run.
@@ -221,16 +233,20 @@ void p2s_task_event_handler::on_file_result(file_operation operation, task_error
 void p2s_task_event_handler::on_file_complete() {
     if (ctrl_state_ != STATE_RUNNING) return;
     ctrl_state_ = STATE_FINISHING; // a stop comes too late now
-    run_->drop_dispatcher();
     if (!verify_content_ids(info_, parameters_, run_->files())) {
         failure_reason_ = "its data file cannot be read";
         return exit(EXIT_FAILED);
     }
-    if (parameters_.finished_flag == 0) info_.error.result_detail = origin_only_detail(parameters_.mode);
+    if (parameters_.finished_flag == 0) {
+        if (!run_->gather().has_hub_info()) info_.error.result_detail = origin_only_detail(parameters_.mode);
+        run_->report_end(); // while the optional modules can still be asked
+    }
+    run_->drop_dispatcher();
     if (!run_->files().finish_files()) {
         parameters_.finished_flag = task_parameters::finished_by_engine;
         return;
     }
+    source_modules::announce(info_, parameters_);
     run_->inputs().on_files_finished(file_);
     report_res_quality(info_, run_->store(), run_time());
     exit(EXIT_COMPLETED);
@@ -299,7 +315,20 @@ void p2s_task_event_handler::set_dispatch_mode(std::int32_t mode) {
 }
 
 void p2s_task_event_handler::set_limiter(std::uint32_t kind, ISpeedLimit* limit) {
-    if (kind != ITask::upload_limit) download_limiter_.emplace(limit); // server pipes upload nothing
+    if (kind == ITask::upload_limit) return; // server pipes upload nothing
+    download_limiter_.emplace(limit);
+    run_->sources().set_limiter(download_limiter_->get());
+}
+
+void p2s_task_event_handler::set_module_enabled(std::uint32_t kind, bool enabled) {
+    if (kind < ITask::peer_module || kind > ITask::emule_module) return;
+    parameters_.is_module_enabled[kind - ITask::peer_module] = enabled;
+    if (!enabled) run_->sources().modules().close(kind);
+}
+
+void p2s_task_event_handler::set_cid_search(const run_sources::known_file& file) {
+    run_->supervisor().set_cid_search();
+    run_->sources().set_cid_search(file);
 }
 
 speed_limit_adapter& p2s_task_event_handler::download_limiter() {

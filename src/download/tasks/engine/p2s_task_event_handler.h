@@ -19,8 +19,9 @@ struct continue_record {
 
 // The engine of one download task: starts, stops and restarts its runs, and reports their ends.
 //
-// The owner's events come from deep inside pipes, files and dispatcher, and may call back. So no call takes
-// any of those apart: a stop, an end and a restart each wait for a message of their own.
+// The owner's events come from deep inside pipes, files, dispatcher and search, and may call back. So no call
+// takes any of those apart: a stop, an end, a restart and the change to a full download each wait for a
+// message of their own.
 //
 // Frame thread only, the constructor and the destructor too (or any one thread once the frame's loop has
 // ended).
@@ -56,6 +57,9 @@ public:
     server_res_store& get_store() { return run_->store(); }
     data_file_manager& get_file_manager() { return run_->files(); }
     com_ptr<IDataOutput> get_data_output() { return run_->output(); }
+    // Each returns null while there is none.
+    com_ptr<IP2sSubTask> get_sub_task() { return run_->sources().sub_task(); }
+    com_ptr<IPeerSubTask> get_peer_module() { return modules().part(ITask::peer_module); }
     com_ptr<IDataInput> get_data_input() { return run_->inputs().for_peers(); }
     com_ptr<IDataInput> get_client_input() { return run_->inputs().for_client(); }
     com_ptr<IDispatcherBridge> get_dispatcher() {
@@ -69,11 +73,16 @@ public:
     // keep the old one.
     void set_limiter(std::uint32_t kind, ISpeedLimit* limit);
     com_ptr<ISpeedLimit> get_download_limiter() { return download_limiter().get(); }
-    void set_cid_search() { run_->supervisor().set_cid_search(); }
+    void set_cid_search(const run_sources::known_file& file);
+    // Lets the optional module of this ITask::module_kind take part from the next answer of the hub on, or
+    // ends its part.
+    void set_module_enabled(std::uint32_t kind, bool enabled);
+    // Has the origin discarded when it next delivers bytes, because they are wrong.
+    void queue_correction_url() { run_->corrections().queue_url(run_->origin().text()); }
     // `which` is 0 for the origin and 1 for all other resources.
     void set_resource_flag(std::uint32_t which, std::int32_t value);
     void set_text(std::string text) { text_ = std::move(text); }
-    std::string get_text() const { return text_; }
+    std::string get_text() const override { return text_; }
     // Raises the task's connection count, up to its budget.
     void add_connections(std::uint32_t count);
 
@@ -83,13 +92,22 @@ public:
     void request_cid() { post_message(message_request_cid, 0, 0); }
     std::int32_t get_result_code() const { return info_.error.failure_code(); }
     std::int32_t get_origin_status() const { return ferrant::get_origin_status(run_->store()); }
-    search_status get_search_status() const { return ferrant::get_search_status(info_, run_->store()); }
+    search_status get_search_status() const {
+        return ferrant::get_search_status(info_, run_->store(), modules(), run_->gather(),
+                                          run_->sources().searcher());
+    }
     std::int32_t get_download_speed() const {
         return is_fetching() ? run_->dispatcher()->get_download_speed() : 0;
     }
-    std::vector<pipe_info> get_pipe_info() const { return ferrant::get_pipe_info(info_, run_->store()); }
-    source_statistics get_source_statistics() const { return ferrant::get_source_statistics(run_->store()); }
-    task_statistics get_statistics() const { return ferrant::get_statistics(run_->store()); }
+    std::vector<pipe_info> get_pipe_info() const {
+        return ferrant::get_pipe_info(info_, run_->store(), modules());
+    }
+    source_statistics get_source_statistics() const {
+        return ferrant::get_source_statistics(run_->store(), modules().peer_statistics());
+    }
+    task_statistics get_statistics() const { return ferrant::get_statistics(run_->store(), modules()); }
+    resource_info_ex::totals get_byte_totals() const { return ferrant::get_byte_totals(info_, modules()); }
+    std::uint64_t get_dcdn_bytes() const { return run_->gather().dcdn_bytes(); }
 
 private:
     // What it posts to itself. The messages of the files and the pipes go to the run, so that they end with
@@ -97,6 +115,7 @@ private:
     enum task_message : std::uint32_t {
         message_report_end = 7,
         message_wind_down = 11, // closes the pipes of a run that was stopped
+        message_fetch_whole_file = 12,
         message_request_cid = 23,
         message_restart = 107, // ignored unless the engine has ended
     };
@@ -117,6 +136,7 @@ private:
     void on_writes_done() override;
     void on_file_complete() override;
     void on_stream_redirect(const redirect_record& redirect) override;
+    void on_correction_failed() override;
     speed_limit_adapter& download_limiter() override;
 
     void restore();
@@ -129,6 +149,7 @@ private:
     void on_exited();
     void begin_next_run();
 
+    const source_modules& modules() const { return run_->sources().modules(); }
     bool is_fetching() const { return ctrl_state_ == STATE_RUNNING && run_->dispatcher(); }
     std::uint32_t run_time() const { return platform::tick() - start_tick_; }
 

@@ -2,6 +2,7 @@
 
 #include "download/tasks/engine/engine_states.h"
 #include "download/tasks/engine/task_ids.h"
+#include "download/tasks/sub_task/pipe_answers.h"
 
 namespace ferrant {
 
@@ -22,19 +23,15 @@ void pipe_supervisor::on_pipe_size(server_pipe& pipe, std::uint64_t size) {
         pipe.pause();
         break;
     }
-    if (resource.is_origin()) report_origin_size(resource, size);
+    report_origin_size(resource, size);
+    run_.on_origin_answered();
 }
 
 void pipe_supervisor::accept_pipe(server_pipe& pipe) {
     info_.is_data_started = true;
     info_.state = result_state::data_flowing;
-    pipe.resource().set_dispatch_state(p2sp_resource::DOWNLOADING);
-    if (pipe.resource().supports_ranges()) {
-        run_.on_size_accepted();
-        pipe.start_reading();
-    } else {
-        pipe.replace_ranges(range(0, file_.is_size_known() ? file_.get_file_size() : range::open));
-    }
+    if (pipe.resource().supports_ranges()) run_.on_size_accepted();
+    let_pipe_read(pipe, file_.get_file_size());
 }
 
 void pipe_supervisor::pipe_mismatch(server_pipe& pipe, std::uint64_t size) {
@@ -47,7 +44,7 @@ void pipe_supervisor::pipe_mismatch(server_pipe& pipe, std::uint64_t size) {
                                                   : state::other_size_refused);
     }
     pipe.refuse_size();
-    if (resource.is_origin() && !resource.is_active()) {
+    if (!resource.is_active()) {
         // Error pages are small and have no ranges. Files of a small or unknown size may hold one themselves.
         const bool may_be_error_page = is_doubtful && !resource.supports_ranges();
         is_content_outdated_ = !may_be_error_page || file_.get_file_size() < parameters_.small_size_limit;
@@ -82,11 +79,7 @@ void pipe_supervisor::on_end_of_stream(server_pipe& pipe) {
 
 void pipe_supervisor::on_pipe_closed(server_pipe& pipe) {
     if (!pipes_.contains(&pipe)) return;
-    const server_resource& resource = pipe.resource();
-    info_.origin_supports_ranges = resource.supports_ranges();
-    if (!resource.is_origin() && info_.error.failure_class == no_failure_class) {
-        report_state(info_.channel, state::mirror_failed);
-    }
+    info_.origin_supports_ranges = pipe.resource().supports_ranges();
     pipes_.remove(&pipe);
 }
 
@@ -98,6 +91,7 @@ void pipe_supervisor::on_redirect(const redirect_record& redirect) {
     if (!resource.is_rtsp()) {
         info_.url_text.set(resource.current_url().to_string());
         if (is_mms(parameters_.url.get())) set_ids_from_url(info_, resource.current_url());
+        run_.on_origin_redirected(resource.current_url());
         pipes_.redispatch(resource);
     } else if (has_files() && is_cid_search_) {
         resource.set_dispatch_state(p2sp_resource::FAILED);
@@ -116,6 +110,19 @@ bool pipe_supervisor::resume_held_pipe() {
     }
     accept_pipe(*pipe);
     return true;
+}
+
+void pipe_supervisor::take_hub_size(std::uint64_t size) {
+    const std::uint64_t before = file_.get_file_size();
+    files_.set_known_size(size);
+    if (before != 0 && before != size) reset_content(nullptr);
+    const com_ptr<server_pipe> pipe = std::exchange(held_pipe_, nullptr);
+    if (!pipes_.contains(pipe.get())) return;
+    pipe->resume();
+    if (pipe->announced_size() == size)
+        accept_pipe(*pipe);
+    else
+        pipe_mismatch(*pipe, pipe->announced_size());
 }
 
 void pipe_supervisor::revive_origin(server_resource& origin) {

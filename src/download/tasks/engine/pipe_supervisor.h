@@ -6,8 +6,9 @@
 
 namespace ferrant {
 
-// Answers the pipes of one run. A pipe passes on no data until the size that it announces has been judged, so
-// that the files never get bytes of two sizes. Messages of a pipe that has been removed are ignored.
+// Answers the pipes of a run's origin; those of the mirrors belong to its P2S sub-task. A pipe passes on no
+// data until the size that it announces has been judged, so that the files never get bytes of two sizes.
+// Messages of a pipe that has been removed are ignored.
 class pipe_supervisor {
 public:
     // What the answers mean for the rest of the run.
@@ -18,6 +19,8 @@ public:
         virtual void on_content_reset() = 0;
         // The resource now has a URL that only a media task can serve, and the run must end.
         virtual void on_stream_redirect(const redirect_record& redirect) = 0;
+        virtual void on_origin_answered() = 0;
+        virtual void on_origin_redirected(const plugin_support::url_record& url) = 0;
 
     protected:
         ~listener() = default;
@@ -37,6 +40,9 @@ public:
 
     // Believes the size of the pipe that waits for the hub. Returns false if none does.
     bool resume_held_pipe();
+    // Takes the size that the hub has named, for which the pipe that waits must have the right file. What was
+    // received of a file of another size is dropped.
+    void take_hub_size(std::uint64_t size);
     // Gives a failed origin another chance, with the size that it has reported.
     void revive_origin(server_resource& origin);
 

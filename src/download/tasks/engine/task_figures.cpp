@@ -1,16 +1,9 @@
 #include "download/tasks/engine/task_figures.h"
 
-#include "download/hub_protocol/backend_agents.h"
-#include "download/pipes/url_for_log.h"
-#include "plugin_support/host_access/peer_info.h"
-#include "plugin_support/host_access/setting.h"
-
 #include <algorithm>
 
 namespace ferrant {
 namespace {
-
-using plugin_support::module_setting;
 
 bool runs(const task_information& info) {
     return info.state < result_state::stopped;
@@ -19,26 +12,6 @@ bool runs(const task_information& info) {
 bool has_delivered(const com_ptr<IResource>& resource) {
     std::uint64_t bytes = 0;
     return succeeded(resource->GetReceivedBytes(&bytes)) && bytes != 0;
-}
-
-// Sums the samples that lasted longer than the threshold. Returns nothing if there are none.
-std::optional<cmd_report_res_quality::resource> measure(const server_resource& server,
-                                                        std::uint32_t threshold) {
-    cmd_report_res_quality::resource quality;
-    std::uint64_t speeds = 0, count = 0;
-    for (const speed_sample& sample : server.speed_samples()) {
-        if (sample.milliseconds <= threshold) continue;
-        quality.bytes += sample.bytes;
-        quality.milliseconds += sample.milliseconds;
-        speeds += sample.bytes_per_second;
-        count += sample.count;
-    }
-    if (quality.milliseconds == 0) return std::nullopt;
-    quality.average_speed = static_cast<std::uint32_t>(speeds / std::max<std::uint64_t>(count, 1));
-    quality.url = url_for_log(server.url());
-    if (server.current_url() != server.url()) quality.redirected_url = url_for_log(server.current_url());
-    quality.referrer = url_for_log(server.referrer());
-    return quality;
 }
 
 } // namespace
@@ -52,44 +25,70 @@ origin_status_code get_origin_status(const server_res_store& store) {
     }
 }
 
-search_status get_search_status(const task_information& info, const server_res_store& store) {
-    return {.source_count = runs(info) ? static_cast<std::int32_t>(store.resources().size()) - 1 : 0};
+search_status get_search_status(const task_information& info, const server_res_store& store,
+                                const source_modules& modules, const res_gather& gather,
+                                const p2s_res_searcher* searcher) {
+    search_status result;
+    if (gather.has_hub_info())
+        result.status = search_status::found;
+    else if (searcher)
+        result.status = searcher->is_query_done() ? search_status::done : search_status::searching;
+    result.source_count = static_cast<std::int32_t>(modules.sources().size());
+    if (runs(info)) result.source_count += static_cast<std::int32_t>(store.resources().size()) - 1;
+    return result;
 }
 
-std::vector<pipe_info> get_pipe_info(const task_information& info, const server_res_store& store) {
+std::vector<pipe_info> get_pipe_info(const task_information& info, const server_res_store& store,
+                                     const source_modules& modules) {
     std::vector<pipe_info> entries;
     if (!runs(info)) return entries;
-    for (const com_ptr<server_resource>& server : store.resources()) {
-        const resource_entry figures = info.resources.get(server->info_index());
-        pipe_info& entry = entries.emplace_back();
-        entry.state = figures.state;
-        entry.url_length = static_cast<std::uint32_t>(figures.url.copy(entry.url, sizeof entry.url));
-        entry.received_bytes = figures.received_bytes;
-        entry.connection_peak = figures.connection_peak;
-    }
+    for (const com_ptr<server_resource>& server : store.resources())
+        entries.push_back(to_pipe_info(info.resources.get(server->info_index())));
+    const std::vector<pipe_info> others = modules.sources();
+    entries.insert(entries.end(), others.begin(), others.end());
     return entries;
 }
 
-source_statistics get_source_statistics(const server_res_store& store) {
+pipe_info to_pipe_info(const resource_entry& figures) {
+    pipe_info entry{.state = figures.state,
+                    .received_bytes = figures.received_bytes,
+                    .connection_peak = figures.connection_peak};
+    entry.url_length = static_cast<std::uint32_t>(figures.url.copy(entry.url, sizeof entry.url));
+    return entry;
+}
+
+source_statistics get_source_statistics(const server_res_store& store, source_statistics statistics) {
     const auto [delivering, bytes] = store.sum_figures();
-    return {.server_count = static_cast<std::uint8_t>(store.resources().size()),
-            .delivering_server_count = static_cast<std::uint8_t>(delivering),
-            .server_bytes = bytes,
-            .total_bytes = bytes};
+    statistics.server_count = static_cast<std::uint8_t>(store.resources().size());
+    statistics.delivering_server_count = static_cast<std::uint8_t>(delivering);
+    statistics.server_bytes = bytes;
+    statistics.total_bytes += bytes;
+    return statistics;
 }
 
-task_statistics get_statistics(const server_res_store& store) {
-    return {.origin_bytes = store.origin_resource()->received_bytes(),
-            .server_bytes = store.sum_figures().bytes};
+task_statistics get_statistics(const server_res_store& store, const source_modules& modules) {
+    task_statistics statistics = modules.statistics();
+    statistics.origin_bytes = store.origin_resource()->received_bytes();
+    statistics.server_bytes = store.sum_figures().bytes;
+    return statistics;
 }
 
-void write_final_statistics(error_info& result, resource_mode mode, const server_resource& origin,
+resource_info_ex::totals get_byte_totals(const task_information& info, const source_modules& modules) {
+    resource_info_ex::totals sum = info.resources.get_totals();
+    const resource_info_ex::totals others = modules.totals();
+    sum.received_bytes += others.received_bytes;
+    sum.second_bytes += others.second_bytes;
+    return sum;
+}
+
+void write_final_statistics(error_info& result, resource_mode mode, bool has_hub_info,
+                            const server_resource& origin,
                             const std::vector<com_ptr<IResource>>& dispatched) {
     if (result.failure_class == no_failure_class)
         result.failure_class = origin.received_bytes() != 0 ? failure_after_data : failure_before_data;
     if (result.result_detail != no_result_detail) return;
     if (dispatched.size() == 1)
-        result.result_detail = origin_only_detail(mode);
+        result.result_detail = has_hub_info ? detail_hub_found_none : origin_only_detail(mode);
     else
         result.result_detail =
             std::ranges::any_of(dispatched, has_delivered) ? detail_some_delivered : detail_none_delivered;
@@ -97,26 +96,6 @@ void write_final_statistics(error_info& result, resource_mode mode, const server
 
 result_detail_code origin_only_detail(resource_mode mode) {
     return mode == resource_mode::origin_only ? detail_origin_only : detail_no_hub_result;
-}
-
-void report_res_quality(const task_information& info, const server_res_store& store,
-                        std::uint32_t run_milliseconds) {
-    const auto threshold =
-        static_cast<std::uint32_t>(module_setting.get_int("report", "speed_stat_time_threshold", 0));
-    if (info.is_play_requested || run_milliseconds <= threshold) return;
-
-    cmd_report_res_quality report;
-    for (const com_ptr<server_resource>& server : store.resources())
-        if (auto quality = measure(*server, threshold)) report.resources.push_back(std::move(*quality));
-    if (report.resources.empty()) return;
-    report.peer_id = plugin_support::get_peer_id();
-    report.run_milliseconds = run_milliseconds;
-    report.file_size = info.file_info_ptr()->get_file_size();
-    if (info.is_tcid_ok) report.cid = info.cid;
-    if (info.is_gcid_ok) report.gcid = info.gcid;
-    report.user_download_speed_limit =
-        static_cast<std::uint32_t>(module_setting.get_user_download_speed_limit());
-    get_statistic_report_handler()->send_report(std::move(report));
 }
 
 } // namespace ferrant

@@ -35,11 +35,11 @@ void progress_saver::save_later(std::uint64_t confirmed_bytes) {
     start_save_if_due();
 }
 
-void progress_saver::write_owed_save() {
+bool progress_saver::write_owed_save() {
     if (running_) end_save();
-    if (!owed_) return;
+    if (!owed_) return true;
     write(begin_save());
-    end_save();
+    return end_save();
 }
 
 void progress_saver::on_message(std::uint32_t, std::intptr_t save_number, std::intptr_t) {

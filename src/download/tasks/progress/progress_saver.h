@@ -31,9 +31,9 @@ public:
     // times the record's length since the last one, which keeps saves below 0.4 % of what a download writes.
     // Pass the number of bytes that the cache has just confirmed, if any.
     void save_later(std::uint64_t confirmed_bytes = 0);
-    // Waits for the save under way, then writes one that is still owed before it returns. If that fails, the
-    // older file stays and the callback is not called.
-    void write_owed_save();
+    // Waits for the save under way, then writes one that is still owed before it returns. If that fails, it
+    // returns false: the older file stays and the callback is not called.
+    bool write_owed_save();
 
 private:
     void on_message(std::uint32_t type, std::intptr_t save_number, std::intptr_t) override;

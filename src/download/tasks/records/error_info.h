@@ -29,7 +29,9 @@ enum failure_class_code : std::int32_t {
 // Which sources the task had: the rest of that code.
 enum result_detail_code : std::int32_t {
     no_result_detail = 0,
+    detail_hub_found_none = 1, // the origin alone, though the hub knows the file
     detail_none_delivered = 2, // of several
+    detail_cannot_correct = 3, // a block is wrong, and no source is left for it
     detail_some_delivered = 4,
     detail_no_hub_result = 5, // the origin alone, because the hub has not answered
     detail_origin_only = 6,   // the origin alone, as the caller has asked

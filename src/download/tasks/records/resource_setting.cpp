@@ -38,6 +38,14 @@ void resource_setting::set(int protocol, plugin_support::proxy_info proxy) {
     slot(proxies_, protocol) = std::move(proxy);
 }
 
+HRESULT resource_setting::set_record(std::uint32_t protocol, const proxy_record* proxy) {
+    if (!proxy) return E_FAIL;
+    const auto given = plugin_support::proxy_info::from_record(*proxy);
+    if (!given || protocol > plugin_support::protocol_other) return E_INVALIDARG;
+    set(static_cast<int>(protocol), *given);
+    return S_OK;
+}
+
 class_limits resource_setting::get_limits(int source_class) const {
     const scoped_lock guard(lock_);
     return slot(limits_, source_class);

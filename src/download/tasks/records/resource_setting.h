@@ -1,5 +1,6 @@
 #pragma once
 
+#include "interfaces/unknown.h"
 #include "plugin_support/com/lock.h"
 #include "plugin_support/url/proxy_info.h"
 #include "plugin_support/url/url_record.h"
@@ -30,6 +31,8 @@ public:
     // `protocol` is a url_protocol. Each starts without a proxy.
     plugin_support::proxy_info get(int protocol) const;
     void set(int protocol, plugin_support::proxy_info proxy);
+    // Does the same for a client. Returns an error, and changes nothing, if an argument is not valid.
+    HRESULT set_record(std::uint32_t protocol, const proxy_record* proxy);
 
     class_limits get_limits(int source_class) const;
     void set_limits(int source_class, std::int32_t first, std::int32_t second);

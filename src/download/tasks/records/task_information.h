@@ -59,6 +59,7 @@ public:
     // The hub's last answer.
     guarded<std::uint8_t> hub_flag{lock_};
     std::string hub_file_extension;
+    std::int32_t cdn_threshold = 0;
 };
 
 } // namespace ferrant

@@ -4,6 +4,7 @@
 #include "download/tasks/records/resource_setting.h"
 #include "plugin_support/url/url_record.h"
 
+#include <array>
 #include <cstdint>
 #include <limits>
 #include <string>
@@ -14,7 +15,6 @@ namespace ferrant {
 enum class resource_mode : std::int32_t {
     all_sources = 0,
     origin_only = 1,
-    correcting = 2,     // set by error correction
     single_mirror = 10, // the one server that error correction settled on, through a sub-task
 };
 
@@ -34,6 +34,7 @@ public:
                     const plugin_support::url_record& referrer_url);
 
     bool keeps_caller_name() const { return naming_policy < 0; }
+    bool has_single_source() const { return mode != resource_mode::all_sources; }
 
     guarded<plugin_support::url_record> url;
     guarded<plugin_support::url_record> referrer;
@@ -58,7 +59,8 @@ public:
     std::int32_t dispatch_mode;
     std::int32_t requested_dispatch_mode;
     std::uint32_t connection_budget = 0;
-    std::uint32_t small_size_limit; // in bytes; a smaller web page is probably not the file
+    std::array<bool, 3> is_module_enabled; // by ITask::module_kind
+    std::uint32_t small_size_limit;        // in bytes; a smaller web page is probably not the file
     resource_setting resources{lock_};
 
     // The hub and the reports.

@@ -88,8 +88,8 @@ public:
     HRESULT SetFinishedFlag(std::int32_t flag) override {
         return forward(&IP2spTask5::SetFinishedFlag, flag);
     }
-    HRESULT SetCidSearch(tagSTRING cid, std::int32_t first, std::int32_t second) override {
-        return forward(&IP2spTask5::SetCidSearch, cid, first, second);
+    HRESULT SetCidSearch(tagSTRING cid, std::uint64_t size) override {
+        return forward(&IP2spTask5::SetCidSearch, cid, size);
     }
     HRESULT SetReportText(tagSTRING text) override { return forward(&IP2spTask5::SetReportText, text); }
     HRESULT SetModeValue(std::int32_t value, std::int32_t ignored) override {

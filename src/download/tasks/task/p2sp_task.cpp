@@ -140,22 +140,18 @@ HRESULT CP2spTask::SetConnectionLimits(std::uint32_t index, std::int32_t second,
 }
 
 HRESULT CP2spTask::SetProxy(std::uint32_t protocol, const proxy_record* proxy) {
-    if (!proxy) return E_FAIL;
-    return catch_bad_alloc([&] {
-        const auto given = plugin_support::proxy_info::from_record(*proxy);
-        if (!given || protocol > plugin_support::protocol_other) return E_INVALIDARG;
-        parameters_.resources.set(static_cast<int>(protocol), *given);
-        return S_OK;
-    });
+    return catch_bad_alloc([&] { return parameters_.resources.set_record(protocol, proxy); });
 }
 
 HRESULT CP2spTask::SetSpeedLimit(std::uint32_t kind, ISpeedLimit* limit) {
     return with_engine([&] { engine_->set_limiter(kind, limit); });
 }
 
-// The mode `correct_origin` needs error correction, which a task does not have.
 HRESULT CP2spTask::SetMode(std::int32_t mode) {
     return on_frame([&] {
+        if (mode == correct_origin && engine_) engine_->queue_correction_url();
+        // The bytes of a single mirror fit those of no other source.
+        if (parameters_.mode == resource_mode::single_mirror) return;
         if (mode == all_sources && !parameters_.is_continued_task)
             parameters_.mode = resource_mode::all_sources;
         if (mode == origin_only) parameters_.mode = resource_mode::origin_only;
@@ -262,10 +258,13 @@ HRESULT CP2spTask::GetDownloadedRanges(IRangesSetter* setter) {
 
 // The hub and the reports.
 
-HRESULT CP2spTask::SetCidSearch(tagSTRING cid, std::int32_t, std::int32_t) {
-    if (cid.length != sizeof(content_id)) return E_INVALIDARG;
+HRESULT CP2spTask::SetCidSearch(tagSTRING cid, std::uint64_t size) {
+    run_sources::known_file file{.size = size};
+    if (cid.length != sizeof file.cid) return E_INVALIDARG;
+    std::copy_n(cid.data, cid.length, file.cid.begin());
     return with_engine([&] {
-        if (!std::exchange(is_cid_search_set_, true) && !events_.has_restarted()) engine_->set_cid_search();
+        if (!std::exchange(is_cid_search_set_, true) && !events_.has_restarted())
+            engine_->set_cid_search(file);
     });
 }
 
@@ -329,7 +328,8 @@ HRESULT CP2spTask::GetHubExtension(IStringSetter* extension) {
 HRESULT CP2spTask::GetTaskInfo(task_info* info) {
     return on_frame([&] {
         const file_information& file = *info_.file_info_ptr();
-        const resource_info_ex::totals totals = info_.resources.get_totals();
+        const resource_info_ex::totals totals =
+            engine_ ? engine_->get_byte_totals() : info_.resources.get_totals();
         const std::uint32_t connections =
             info_.connection_count < info->connection_limit ? info_.connection_count : 0;
         *info = {
@@ -407,17 +407,30 @@ HRESULT CP2spTask::GetName(IStringSetter* name) {
     return return_string("p2sp_task", name);
 }
 
-// No bytes come from a content delivery network.
 HRESULT CP2spTask::GetData(IZuData** record) {
-    return catch_bad_alloc([&] {
+    return on_frame([&] {
         plugin_support::zu_data data;
         data.set_name("p2sp_dcdn_stat");
-        data.set_value("dcdn_down_bytes", 0);
+        data.set_value("dcdn_down_bytes", engine_ ? static_cast<std::int64_t>(engine_->get_dcdn_bytes()) : 0);
         return return_object<IZuData>(data.get(), record);
     });
 }
 
 // Parts.
+
+HRESULT CP2spTask::EnableModule(std::uint32_t kind, bool enabled) {
+    return with_engine([&] { engine_->set_module_enabled(kind, enabled); });
+}
+
+HRESULT CP2spTask::GetPeerModuleObject(void** module) {
+    return with_engine(
+        [&] { return return_object(engine_->get_peer_module(), reinterpret_cast<IPeerSubTask**>(module)); });
+}
+
+HRESULT CP2spTask::GetP2sSubTask(void** sub_task) {
+    return with_engine(
+        [&] { return return_object(engine_->get_sub_task(), reinterpret_cast<IP2sSubTask**>(sub_task)); });
+}
 
 HRESULT CP2spTask::GetConnectInfo(IConnectInfo** log) {
     return return_object<IConnectInfo>(info_.channel.get(), log);

@@ -71,7 +71,7 @@ public:
     HRESULT GetDownloadedRanges(IRangesSetter* setter) override;
 
     // The hub and the reports.
-    HRESULT SetCidSearch(tagSTRING cid, std::int32_t, std::int32_t) override;
+    HRESULT SetCidSearch(tagSTRING cid, std::uint64_t size) override;
     HRESULT SetQueryValue(std::int32_t value) override;
     HRESULT SetPeerValue(std::int32_t value) override;
     HRESULT SetFinishedFlag(std::int32_t flag) override;
@@ -108,10 +108,10 @@ public:
     HRESULT GetOriginResource(IResource** origin) override;
     HRESULT GetDispatcherBridge(IDispatcherBridge** bridge) override;
 
-    // A task has no sub-tasks and no source modules.
-    HRESULT GetP2sSubTask(void**) override { return E_NOTIMPL; }
-    HRESULT GetPeerModuleObject(void**) override { return E_FAIL; }
-    HRESULT EnableModule(std::uint32_t, bool) override { return S_OK; }
+    HRESULT GetP2sSubTask(void** sub_task) override;
+
+    HRESULT GetPeerModuleObject(void** module) override;
+    HRESULT EnableModule(std::uint32_t kind, bool enabled) override;
 
 private:
     void* find_other_interface(const guid& id) override;

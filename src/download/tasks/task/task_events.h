@@ -26,6 +26,14 @@ private:
     void on_file_created(const std::string& path, std::uint64_t file_size) override;
     void on_file_size(std::uint64_t file_size) override { raise(&IP2spTaskEvents::OnFileSize, file_size); }
     void on_content_reset() override { raise(&IP2spTaskEvents::OnContentReset); }
+    void on_sub_task_created(ISubTask& sub_task) override {
+        raise(&IP2spTaskEvents::OnSubTaskCreated, &sub_task);
+    }
+    void on_sub_task_closed(ISubTask& sub_task) override {
+        raise(&IP2spTaskEvents::OnSubTaskClosed, &sub_task);
+    }
+    void on_hub_answer(const hub_info& answer) override;
+    void on_hub_failed() override { raise(&IP2spTaskEvents::OnHubFailed, nullptr); }
     void on_switch_task(const task_switch& next) override;
 
     void on_play_started(IUnknown& control) override;

@@ -1,5 +1,8 @@
 // Downloads one URL through the host and its plug-ins. It continues the download if its files are there.
 #include "download/client/download_client.h"
+#include "download/client/own_download_manager.h"
+#include "download/hub/hub_file.h"
+#include "download/hub/test_hub.h"
 #include "platform/files/path.h"
 #include "platform/process/quit_request.h"
 #include "platform/threads/wait.h"
@@ -15,6 +18,7 @@ using namespace ferrant;
 constexpr const char* usage = R"(usage: fetch_url URL FILE [OPTION=VALUE]...
   connections=N    the most that are opened to the server; 1 if not given
   ca_file=FILE     certificates to trust beside the system's
+  hub_file=FILE    asks a hub that knows only this file and its mirrors; see write_hub_file
   SECTION.KEY=N    a setting, such as env.user_download_speed_limit=100000
 It prints "started" or "continued", and then one of
   completed BYTES_RECEIVED CID GCID | stopped BYTES_RECEIVED | failed CODE
@@ -25,6 +29,7 @@ struct command {
     download_order order;
     std::int32_t connections = 1;
     std::string ca_file;
+    std::string hub_file;
     std::vector<setting_value> settings;
 };
 
@@ -41,6 +46,8 @@ command parse(const std::vector<std::string>& arguments) {
             parsed.connections = std::stoi(value);
         else if (name == "ca_file")
             parsed.ca_file = value;
+        else if (name == "hub_file")
+            parsed.hub_file = value;
         else if (const std::size_t dot = name.find('.'); dot != std::string::npos)
             parsed.settings.push_back({name.substr(0, dot), name.substr(dot + 1), std::stoll(value)});
         else
@@ -69,7 +76,13 @@ int main(int argc, char** argv) {
         return 2;
     }
     const platform::unique_handle quit = platform::create_quit_request();
-    download_client client(given.settings);
+    const bool has_hub = !given.hub_file.empty();
+    download_client client(given.settings, has_hub ? own_download_manager() : nullptr);
+    std::optional<test_hub> hub;
+    if (has_hub) {
+        hub.emplace().by_url = [&](const cmd_query&) { return hub_answer{read_hub_file(given.hub_file)}; };
+        given.order.searches = true;
+    }
     if (!given.ca_file.empty()) plugin_support::module_setting.set_string("ssl", "ca_file", given.ca_file);
     const com_ptr<IP2spTask6> task = client.open(given.order);
     if (!task) {

@@ -99,6 +99,19 @@ TEST_F(bcid_calculator_test, goes_on_with_a_block_when_its_rest_becomes_readable
     EXPECT_THAT(calculated(), ElementsAre(0));
 }
 
+TEST_F(bcid_calculator_test, hashes_new_blocks_while_an_old_one_comes_from_the_disk) {
+    cache.cached = range(100, 3 * block);
+    run([&] {
+        start({0});
+        start({1, 2});
+    });
+    EXPECT_THAT(calculated(), ElementsAre(1, 2));
+    cache.cached = range();
+    run([&] { calculator.on_data_readable(range(0, block)); });
+    EXPECT_THAT(calculated(), ElementsAre(0, 1, 2));
+    EXPECT_THAT(results, ElementsAre(run_succeeded));
+}
+
 TEST_F(bcid_calculator_test, keeps_a_block_that_failed_and_drops_one_that_is_not_valid) {
     cache.valid = range(block, 2 * block);
     cache.cached = range(block, 4096);

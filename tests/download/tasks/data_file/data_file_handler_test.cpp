@@ -149,15 +149,38 @@ TEST_F(task_blocks, are_settled_with_the_source_that_has_most_of_them) {
     expect_completion(size);
 }
 
-TEST_F(task_blocks, of_a_deleted_receiver_are_missing_again) {
+TEST_F(task_blocks, lose_what_a_dropped_source_has_delivered_of_them_unless_they_are_verified) {
     run([&] {
-        hold(block_0);
-        write({0, 100}, "bad");
-        write({500, 100}, "good");
+        apply_right_bcids(size);
+        write(block_0, "bad");
+        write({block, 100}, "bad");
+        write({block + 100, 100}, "good");
+        hold(last_block);
+        write({last_block.pos(), 100}, "bad");
+        write({last_block.pos(), 50}, "good");
+    });
+    EXPECT_THAT(take_checks(), ElementsAre(block_check{0, true}));
+    run([&] {
         files().drop_sources({"bad"});
-        EXPECT_EQ(missing(), text({{0, 500}, range::between(600, size)}));
-        files().discard_range(block_0);
-        EXPECT_EQ(missing(), text({{0, size}}));
+        EXPECT_EQ(missing(), text({{block, 100}, range::between(block + 200, size)}));
+        EXPECT_THAT(files().collect_source_ranges(last_block),
+                    ElementsAre(source_ranges{"good", range(last_block.pos(), 50)}));
+        write(range::between(block, size), "good");
+    });
+    expect_completion(size);
+}
+
+TEST_F(task_blocks, that_have_failed_can_be_accepted_as_they_are) {
+    run([&] {
+        files().apply_hub_bcids(gcid_from_one_server, std::vector<content_id>(4), block);
+        write(block_0);
+    });
+    EXPECT_EQ(take_checks().size(), 1);
+    run([&] {
+        EXPECT_FALSE(files().accept_failed_block(1));
+        EXPECT_TRUE(files().accept_failed_block(0));
+        EXPECT_FALSE(files().accept_failed_block(0));
+        EXPECT_TRUE(files().is_verified(block_0));
     });
 }
 
