@@ -1,6 +1,7 @@
 #include "download/tasks/service/p2sp_download.h"
 
 #include "download/tasks/service/task_files.h"
+#include "download/tasks/sub_task/p2sp_sub_task.h"
 #include "download/tasks/task/p2sp_task_shell.h"
 #include "platform/debug_text.h"
 #include "plugin_support/com/string_ex.h"
@@ -30,6 +31,21 @@ HRESULT with_task_files(tagSTRING path, HRESULT missing, const Action& action) {
             return E_FAIL;
         }
     });
+}
+
+std::shared_ptr<sub_task_parameters> make_parameters(IUnknown* channel, IDispatcherBridge* dispatcher,
+                                                     IDataOutput* output, IUnknown* peer_context,
+                                                     std::int32_t flag, std::int32_t mode,
+                                                     std::int32_t uses_issue_hub) {
+    auto parameters = std::make_shared<sub_task_parameters>();
+    parameters->channel = task_event_channel(com_ptr(channel).as<IConnectInfo>().get());
+    parameters->dispatcher = dispatcher;
+    parameters->output = output;
+    parameters->peer_context = peer_context;
+    parameters->peer_flag = flag;
+    parameters->mode = mode;
+    parameters->uses_issue_hub = uses_issue_hub != 0;
+    return parameters;
 }
 
 } // namespace
@@ -95,6 +111,59 @@ HRESULT CP2spDownload::create_shell(task_provider provider, const task_request& 
     if (!inner) return E_FAIL;
     *task = new CP2spTaskShell(gate_, events_, request.kind, std::move(inner));
     return S_OK;
+}
+
+HRESULT CP2spDownload::CreateSubTaskByCid(tagSTRING cid, tagSTRING gcid, std::uint64_t start,
+                                          std::uint64_t size, IUnknown* channel,
+                                          IDispatcherBridge* dispatcher, IDataOutput* output,
+                                          IUnknown* peer_context, std::int32_t flag, std::int32_t mode,
+                                          std::int32_t uses_issue_hub, IP2spSubTask** sub_task) {
+    return catch_bad_alloc([&] {
+        const auto parameters =
+            make_parameters(channel, dispatcher, output, peer_context, flag, mode, uses_issue_hub);
+        parameters->cid = read_content_id(cid);
+        parameters->gcid = read_content_id(gcid);
+        parameters->start = start;
+        parameters->size = size;
+        return create_sub_task(parameters, sub_task);
+    });
+}
+
+HRESULT CP2spDownload::CreateSubTaskByUrl(tagSTRING url, tagSTRING referrer, tagSTRING name,
+                                          IUnknown* channel, IDispatcherBridge* dispatcher,
+                                          IDataOutput* output, IUnknown* peer_context, std::int32_t flag,
+                                          std::int32_t mode, std::int32_t uses_issue_hub,
+                                          IP2spSubTask** sub_task) {
+    return CreateSubTaskByUrl2(url, referrer, name, channel, dispatcher, output, peer_context, flag, mode,
+                               uses_issue_hub, 0, sub_task);
+}
+
+// The name has no use: a sub-task makes no file.
+HRESULT CP2spDownload::CreateSubTaskByUrl2(tagSTRING url, tagSTRING referrer, tagSTRING, IUnknown* channel,
+                                           IDispatcherBridge* dispatcher, IDataOutput* output,
+                                           IUnknown* peer_context, std::int32_t flag, std::int32_t mode,
+                                           std::int32_t uses_issue_hub, std::uint64_t size,
+                                           IP2spSubTask** sub_task) {
+    return catch_bad_alloc([&] {
+        const auto parameters =
+            make_parameters(channel, dispatcher, output, peer_context, flag, mode, uses_issue_hub);
+        if (find_provider(url.view()) != task_provider::download_manager) return E_FAIL;
+        parse_url(url.view(), parameters->url);
+        parse_url(referrer.view(), parameters->referrer);
+        parameters->size = size;
+        return create_sub_task(parameters, sub_task);
+    });
+}
+
+HRESULT CP2spDownload::create_sub_task(const std::shared_ptr<sub_task_parameters>& parameters,
+                                       IP2spSubTask** sub_task) {
+    if (!sub_task) return E_POINTER;
+    if (!parameters->dispatcher || !parameters->output) return E_INVALIDARG;
+    return gate_->call([&] {
+        if (!gate_->is_open()) return E_FAIL;
+        *sub_task = new CP2spSubTask(gate_, parameters);
+        return S_OK;
+    });
 }
 
 HRESULT CP2spDownload::CheckTaskFiles(tagSTRING path) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "download/tasks/service/service_events.h"
+#include "download/tasks/sub_task/sub_task_parameters.h"
 #include "download/tasks/task/inner_task.h"
 #include "interfaces/p2sp.h"
 #include "plugin_support/com/unknown_base.h"
@@ -32,26 +33,24 @@ public:
     HRESULT SetTaskUrls(tagSTRING path, tagSTRING url, tagSTRING referrer) override;
     HRESULT DeleteTaskFiles(tagSTRING path) override;
 
-    // There are no sub-tasks.
-    HRESULT CreateSubTaskByCid(tagSTRING, tagSTRING, std::uint64_t, std::uint64_t, IUnknown*,
-                               IDispatcherBridge*, IDataOutput*, IUnknown*, std::int32_t, std::int32_t,
-                               std::int32_t, IP2spSubTask**) override {
-        return E_NOTIMPL;
-    }
-    HRESULT CreateSubTaskByUrl(tagSTRING, tagSTRING, tagSTRING, IUnknown*, IDispatcherBridge*, IDataOutput*,
-                               IUnknown*, std::int32_t, std::int32_t, std::int32_t, IP2spSubTask**) override {
-        return E_NOTIMPL;
-    }
-    HRESULT CreateSubTaskByUrl2(tagSTRING, tagSTRING, tagSTRING, IUnknown*, IDispatcherBridge*, IDataOutput*,
-                                IUnknown*, std::int32_t, std::int32_t, std::int32_t, std::uint64_t,
-                                IP2spSubTask**) override {
-        return E_NOTIMPL;
-    }
+    HRESULT CreateSubTaskByCid(tagSTRING cid, tagSTRING gcid, std::uint64_t start, std::uint64_t size,
+                               IUnknown* channel, IDispatcherBridge* dispatcher, IDataOutput* output,
+                               IUnknown* peer_context, std::int32_t flag, std::int32_t mode,
+                               std::int32_t uses_issue_hub, IP2spSubTask** sub_task) override;
+    HRESULT CreateSubTaskByUrl(tagSTRING url, tagSTRING referrer, tagSTRING name, IUnknown* channel,
+                               IDispatcherBridge* dispatcher, IDataOutput* output, IUnknown* peer_context,
+                               std::int32_t flag, std::int32_t mode, std::int32_t uses_issue_hub,
+                               IP2spSubTask** sub_task) override;
+    HRESULT CreateSubTaskByUrl2(tagSTRING url, tagSTRING referrer, tagSTRING name, IUnknown* channel,
+                                IDispatcherBridge* dispatcher, IDataOutput* output, IUnknown* peer_context,
+                                std::int32_t flag, std::int32_t mode, std::int32_t uses_issue_hub,
+                                std::uint64_t size, IP2spSubTask** sub_task) override;
 
 private:
     void* find_other_interface(const guid& id) override;
     HRESULT continue_task(const std::string& path, task_request request, IP2spTask** task);
     HRESULT create_shell(task_provider provider, const task_request& request, IP2spTask** task);
+    HRESULT create_sub_task(const std::shared_ptr<sub_task_parameters>& parameters, IP2spSubTask** sub_task);
 
     const std::shared_ptr<frame_gate> gate_ = std::make_shared<frame_gate>();
     const com_ptr<service_events> events_ = platform::make_object<service_events>();

@@ -1,0 +1,169 @@
+// Servers that send wrong bytes, while the hub knows the right ones.
+#include "download/hub/hub_file.h"
+#include "download/sources/sources_fixture.h"
+#include "download/tasks/progress/cfg_format.h"
+#include "platform/files/path.h"
+#include "plugin_support/files/paths.h"
+
+namespace ferrant {
+namespace {
+
+// Changes every second block, and the last one.
+std::string with_wrong_blocks(std::string content) {
+    for (std::size_t at = 1000; at < content.size(); at += 2 * min_block_size) content[at] ^= 1;
+    content.back() ^= 1;
+    return content;
+}
+
+class wrong_bytes : public several_sources {
+protected:
+    static constexpr std::int64_t max_error_blocks = 3;
+
+    wrong_bytes() {
+        plugin_support::module_setting.set_int64("resource", "max_server_error_blocks", max_error_blocks);
+    }
+
+    // Returns how many blocks the hub was told that this server had sent wrongly.
+    std::size_t blocks_reported_of(const file_server& server) const {
+        std::size_t count = 0;
+        for (const cmd_report_correction& report : hub.corrections)
+            for (const auto& named : report.servers) count += named.url == server.url;
+        return count;
+    }
+    std::uint64_t bytes_of_origin(IP2spTask6& task) const {
+        std::uint64_t bytes = 0;
+        task.GetOriginBytes(&bytes);
+        return bytes;
+    }
+
+    const std::string wrong_file = with_wrong_blocks(file);
+};
+
+class from_a_mirror : public wrong_bytes, public testing::WithParamInterface<std::int32_t> {};
+
+TEST_P(from_a_mirror, are_fetched_again_and_it_is_dropped_at_its_limit) {
+    add(file);
+    const file_server &liar = add(wrong_file), &mirror = add(file);
+    tell_hub(GetParam());
+    const com_ptr<IP2spTask6> task = open();
+    ASSERT_EQ(client.run(task), EXIT_COMPLETED);
+    expect_whole_file(*task, folder, file);
+    wait_until([&] { return mirror.has_sent_data(); });
+
+    const std::size_t wrong_blocks = blocks_reported_of(liar);
+    EXPECT_GE(wrong_blocks, std::size_t(max_error_blocks));
+    EXPECT_LE(wrong_blocks, max_error_blocks + 2); // those that were checked together
+    EXPECT_EQ(blocks_reported_of(mirror), 0u);
+    EXPECT_LE(info_of(*task).received_bytes, file.size() * 1.05 + wrong_blocks * min_block_size);
+}
+
+INSTANTIATE_TEST_SUITE_P(at_level, from_a_mirror, testing::Values(gcid_confirmed, gcid_from_one_server),
+                         testing::PrintToStringParamName());
+
+class at_a_low_level : public wrong_bytes {
+protected:
+    source_kind saved_kind() const {
+        cfgdata_info record;
+        const std::string bytes = content_on_disk(folder.native() / "file.vq.cfg");
+        if (!bytes.empty()) decode_cfg(bytes, record);
+        return record.kind;
+    }
+};
+
+TEST_F(at_a_low_level, leave_only_the_origin) {
+    add(file);
+    add(wrong_file);
+    tell_hub(gcid_from_several_servers);
+    const com_ptr<IP2spTask6> task = open();
+    ASSERT_EQ(client.run(task), EXIT_COMPLETED);
+    expect_whole_file(*task, folder, file);
+    EXPECT_EQ(bytes_of_origin(*task), file.size());
+}
+
+// The dispatcher has this mirror too, but the task's store has not.
+TEST_F(at_a_low_level, leave_only_the_origin_also_if_a_client_has_named_the_mirror) {
+    add(file);
+    add(wrong_file);
+    tell_hub(gcid_from_several_servers, {});
+    const com_ptr<IP2spTask6> task = open();
+    task->Start();
+    wait_until([&] { return info_of(*task).is_file_created; });
+    com_ptr<IP2spSubTask4> sub_task = start_sub_task(*task, {0, file.size()}, urls_of_mirrors());
+    ASSERT_EQ(client.wait_for_end(task.get()), EXIT_COMPLETED);
+    client.host().run([&] { sub_task = nullptr; });
+    expect_whole_file(*task, folder, file);
+    EXPECT_EQ(bytes_of_origin(*task), file.size());
+}
+
+// A continued task would take the mirrors again if its files did not tell.
+TEST_F(at_a_low_level, leave_only_the_origin_also_after_the_program_was_killed) {
+    add(file, "limit_rate 2m;");
+    add(wrong_file);
+    const std::string answer = folder.native() / "hub";
+    write_hub_file(answer, info_of_file(file, gcid_from_several_servers), urls_of_mirrors());
+    {
+        const std::string path = platform::native_path(plugin_support::get_exe_dir() + "fetch_url").value();
+        const running_program program("'" + path + "' " + servers.front().url + " '" +
+                                      (folder.native() / "file").string() + "' hub_file=" + answer +
+                                      " CFileIoSystemImp.flush_threshold=1");
+        wait_until([&] { return saved_kind() == source_kind::origin; });
+        program.kill_now();
+    }
+    std::filesystem::remove(answer);
+    tell_hub(gcid_from_several_servers);
+    const com_ptr<IP2spTask6> task = open();
+    ASSERT_EQ(client.run(task), EXIT_COMPLETED);
+    expect_whole_file(*task, folder, file);
+    EXPECT_EQ(bytes_of_origin(*task), file.size());
+}
+
+// The bytes that have arrived fit no other server's, whatever the client that continues the task asks for.
+TEST_F(at_a_low_level, leave_only_the_mirror_if_the_origin_has_failed) {
+    add(file, "return 404;");
+    add(wrong_file);
+    tell_hub(gcid_from_several_servers);
+    for (const file_server& named_origin : servers) {
+        com_ptr<IP2spTask6> task = open();
+        task->Start();
+        wait_until([&] { return saved_kind() == source_kind::other; });
+        task->Stop();
+        task = client.open({.url = named_origin.url, .folder = folder.path("")});
+        ASSERT_EQ(client.run(task), EXIT_COMPLETED);
+        expect_whole_file(*task, folder, wrong_file);
+        std::filesystem::remove(folder.native() / "file");
+    }
+}
+
+// The hub has its ids from one server, which may have been the one that was wrong.
+TEST_F(wrong_bytes, that_the_origin_always_sends_count_as_right) {
+    std::string version = file;
+    version[1000] ^= 1;
+    add(version);
+    add(file);
+    tell_hub(gcid_from_one_server);
+    const com_ptr<IP2spTask6> task = open();
+    ASSERT_EQ(client.run(task), EXIT_COMPLETED);
+    expect_whole_file(*task, folder, version);
+}
+
+TEST_F(wrong_bytes, that_differ_each_time_disprove_the_origin) {
+    const scripted_http_server origin([](const received_request& r) {
+        std::string version = file;
+        version[1000] = static_cast<char>(version[1000] + 1 + r.number);
+        return range_answer(version, r);
+    });
+    tell_hub(gcid_from_one_server, {add(file).url});
+    const com_ptr<IP2spTask6> task = open(origin.url());
+    ASSERT_EQ(client.run(task), EXIT_COMPLETED);
+    expect_whole_file(*task, folder, file);
+}
+
+TEST_F(wrong_bytes, from_every_source_fail_a_file_that_the_hub_vouches_for) {
+    add(wrong_file);
+    add(wrong_file);
+    tell_hub(gcid_confirmed);
+    EXPECT_EQ(client.run(open()), EXIT_FAILED);
+}
+
+} // namespace
+} // namespace ferrant
