@@ -3,76 +3,23 @@
 // where the disk matters the peers' files are flushed too.
 #include "download/client/download_client.h"
 #include "download/player/download_player.h"
-#include "peers/nginx_server.h"
+#include "fetched_file.h"
 #include "peers/test_authority.h"
 #include "work_folder.h"
 
 #include <benchmark/benchmark.h>
 #include <future>
-#include <random>
-#include <sys/resource.h>
-#include <sys/wait.h>
 
 namespace {
 
 using namespace ferrant;
 
-constexpr std::uint64_t mebibyte = 1 << 20;
 constexpr std::uint64_t large_gibibytes = 4;
 constexpr std::uint64_t small_size = 10'000;
 constexpr int small_files = 1000;
 constexpr int files_per_turn = 100;
 
-const std::string fetch_url = std::filesystem::read_symlink("/proc/self/exe").replace_filename("fetch_url");
 const std::string curl = "curl -q --silent --show-error --fail --noproxy '*' ";
-const std::string aria2 = "aria2c --no-conf --quiet --no-proxy=127.0.0.1 ";
-
-struct cost {
-    double seconds;
-    double cpu_seconds; // user and system
-    double resident_megabytes;
-};
-
-// Runs a shell command line. Throws if it fails.
-cost cost_of(const std::string& command) {
-    const std::string quiet = "(" + command + ") >/dev/null";
-    int status = -1;
-    rusage used{};
-    const double seconds = seconds_of([&] {
-        const pid_t child = fork(); // a spawned child would count this program's peak memory as its own
-        if (child == 0) _exit(execl("/bin/sh", "sh", "-c", quiet.c_str(), nullptr));
-        if (child > 0) wait4(child, &status, 0, &used);
-    });
-    if (status != 0) throw std::runtime_error(command + " failed");
-    const auto in_seconds = [](const timeval& time) {
-        return double(time.tv_sec) + double(time.tv_usec) / 1e6;
-    };
-    return {seconds, in_seconds(used.ru_utime) + in_seconds(used.ru_stime),
-            double(used.ru_maxrss) * 1024 / 1e6};
-}
-
-// Puts a file of random bytes on the server, on its disk and in the system's cache. Returns its place.
-std::string put_file(const nginx_server& server, std::uint64_t size) {
-    const std::string path = server.files().native() / "file";
-    std::vector<std::uint64_t> block(mebibyte / sizeof(std::uint64_t));
-    std::mt19937_64 random;
-    std::ofstream file(path, std::ios::binary);
-    for (std::uint64_t at = 0; at < size; at += mebibyte) {
-        std::ranges::generate(block, std::ref(random));
-        file.write(reinterpret_cast<const char*>(block.data()),
-                   std::streamsize(std::min(mebibyte, size - at)));
-    }
-    file.close();
-    cost_of("sync " + path);
-    return path;
-}
-
-// Runs a command that downloads to `copy`, checks that file and deletes it.
-cost cost_of_download(const std::string& command, const std::string& original, const std::string& copy) {
-    const cost measured = cost_of(command);
-    cost_of("cmp " + original + ' ' + copy + " && rm " + copy + " && sync -f " + original);
-    return measured;
-}
 
 void large_file(benchmark::State& state, bool is_secure) {
     const work_folder folder;
@@ -107,12 +54,13 @@ void large_file(benchmark::State& state, bool is_secure) {
 }
 
 // Downloads as the sync engine does: on the frame thread, each file from the end notice of the one before.
-void download_one_after_another(download_client& client, const std::string& url, const work_folder& folder,
-                                int first) {
+void download_one_after_another(download_client& client, const download_order& order, int first) {
     std::promise<bool> all_completed;
     int next = first;
     const auto start_next = [&] {
-        client.open({url, folder.path(), "ours " + std::to_string(next++)})->Start();
+        download_order numbered = order;
+        numbered.name += std::to_string(next++);
+        client.open(numbered)->Start();
     };
     client.on_ended = [&](IP2spTask&, std::int32_t type) {
         if (type == EXIT_COMPLETED && next < first + files_per_turn) return start_next();
@@ -147,12 +95,19 @@ void many_small_files(benchmark::State& state) {
     const std::string original = put_file(server, small_size);
     const std::string url = server.url("file"), range = "[1-" + std::to_string(small_files) + ']';
     download_client client;
+    // The last two also ask the hub for further sources.
+    const download_order orders[] = {
+        {url, folder.path(), "ours "},
+        {.url = url, .folder = folder.path(), .name = "searched ", .searches = true},
+        {.url = url + "?a=b", .folder = folder.path(), .name = "query ", .searches = true}};
 
-    double ours = 0, alone = 0;
+    double alone = 0, of_orders[std::size(orders)] = {};
+    const double& ours = of_orders[0];
     for (auto _ : state) {
-        // In turns, because flushes take most of the time of both, and the disk's speed drifts.
+        // In turns, because flushes take most of the time of all, and the disk's speed drifts.
         for (int first = 0; first < small_files; first += files_per_turn) {
-            ours += seconds_of([&] { download_one_after_another(client, url, folder, first); });
+            for (std::size_t i = 0; i < std::size(orders); ++i)
+                of_orders[i] += seconds_of([&] { download_one_after_another(client, orders[i], first); });
             alone += seconds_of([&] { write_files_alone(client.host(), folder, first); });
         }
         state.SetIterationTime(ours);
@@ -169,6 +124,8 @@ void many_small_files(benchmark::State& state) {
     const cost of_aria2 = cost_of(aria2 + "-j1 -d " + folder.native("") + " -i " + folder.native("list"));
 
     state.counters["files_alone_s"] = alone;
+    state.counters["with_search_s"] = of_orders[1];
+    state.counters["with_search_and_query_s"] = of_orders[2];
     state.counters["curl_s"] = of_curl.seconds;
     state.counters["aria2_s"] = of_aria2.seconds;
     state.counters["to_aim"] = ours / (alone + 3 * of_curl.seconds);
