@@ -1,5 +1,6 @@
 #include "download/tasks/engine/source_modules.h"
 
+#include "download/tasks/content_ids/content_id_view.h"
 #include "download/tasks/data_file/connect_info_for_p2p.h"
 #include "interfaces/stat_object.h"
 #include "plugin_support/com/plugin_object.h"
@@ -21,10 +22,6 @@ struct source_modules::module {
 namespace {
 
 constexpr std::int32_t end_of_resource_kinds = 500;
-
-tagSTRING text_of(const content_id& id) {
-    return STRING_EX(std::string_view(reinterpret_cast<const char*>(id.data()), id.size()));
-}
 
 std::uint64_t large_file_size() {
     return std::uint64_t{1024} * static_cast<std::uint32_t>(plugin_support::module_setting.get_int(
@@ -61,8 +58,8 @@ com_ptr<IPeerSubTask> source_modules::create(const module& made, const hub_info&
             ? com_ptr<connect_info_for_p2p>::attach(new connect_info_for_p2p(*info_.channel.get()))
             : nullptr;
     const com_ptr<IDataInput> input = inputs_.for_peers();
-    const peer_download download{.cid = text_of(*file.cid),
-                                 .gcid = text_of(*file.gcid),
+    const peer_download download{.cid = view_of(*file.cid),
+                                 .gcid = view_of(*file.gcid),
                                  .size = file.file_size,
                                  .start = 0,
                                  .channel = channel.get(),
@@ -163,7 +160,7 @@ void source_modules::announce(const task_information& completed, const task_para
     const file_information& file = *completed.file_info_ptr();
     const std::string path = file.get_full_path();
     if (const auto service = plugin_support::query_service<IPeerModule>())
-        service->OnTaskCompleted(text_of(completed.cid), text_of(completed.gcid), file.get_file_size(),
+        service->OnTaskCompleted(view_of(completed.cid), view_of(completed.gcid), file.get_file_size(),
                                  STRING_EX(path), parameters.peer_value);
 }
 

@@ -14,6 +14,11 @@ server_urls get_reported_urls(const server_resource& server) {
     return urls;
 }
 
+cmd_report_change_ex::change get_reported_change(const server_resource& server, std::uint32_t kind) {
+    return {url_for_log(server.current_url()), url_for_log(server.referrer()), kind,
+            url_for_log(server.text())};
+}
+
 bool is_redirected_to_page(const server_resource& server) {
     if (server.current_url() == server.url()) return false;
     const std::string file = server.current_url().file_part();

@@ -234,10 +234,7 @@ void res_gather::report_change(const std::vector<std::string>& sample_urls) {
                    .hub_cid = hub_file.cid,
                    .hub_gcid = hub_file.gcid};
     for (const com_ptr<server_resource>& server : task_.store.resources()) {
-        const auto add = [&](std::uint32_t kind) {
-            command.add({url_for_log(server->current_url()), url_for_log(server->referrer()), kind,
-                         url_for_log(server->text())});
-        };
+        const auto add = [&](std::uint32_t kind) { command.add(get_reported_change(*server, kind)); };
         if (server->is_tried() && !server->is_valid()) {
             if (!server->is_origin()) add(change::not_valid);
             continue;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "download/hub_protocol/hub_factory.h"
+#include "download/tasks/content_ids/content_id_view.h"
 #include "download/tasks/records/connect_info.h"
 #include "download/tasks/records/resource_setting.h"
 #include "interfaces/data_output.h"
@@ -9,17 +10,6 @@
 #include "plugin_support/url/url_record.h"
 
 namespace ferrant {
-
-// Content ids as interfaces pass them: 20 bytes, or no text.
-inline tagSTRING view_of(const std::optional<content_id>& id) {
-    return id ? tagSTRING{sizeof(content_id), reinterpret_cast<const char*>(id->data())} : tagSTRING();
-}
-inline std::optional<content_id> read_content_id(tagSTRING text) {
-    content_id id;
-    if (text.length != id.size()) return std::nullopt;
-    std::copy_n(text.data, id.size(), id.begin());
-    return id;
-}
 
 // What the client of a P2SP sub-task has asked for. All its runs share it. Frame thread only.
 struct sub_task_parameters {

@@ -1,9 +1,9 @@
 #include "download/tasks/sub_task/sub_task_reports.h"
 
+#include "download/tasks/reports/reported_urls.h"
 #include "plugin_support/host_access/peer_info.h"
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/text/no_case.h"
-#include "plugin_support/url/url_for_log.h"
 
 namespace ferrant {
 namespace {
@@ -17,19 +17,13 @@ std::int32_t level_of_bytes(const server_res_store& store, bool have_peers_deliv
     return store.sum_figures().delivering_resources == 1 ? 90 : 10;
 }
 
-bool was_redirected(const server_resource& server) {
-    return server.current_url() != server.url();
-}
-
 void describe_origin(const server_resource& origin, cmd_insert_server& command) {
     const bool is_page =
         equals_no_case(command.extension, "htm") || equals_no_case(command.extension, "html");
-    command.url = url_for_log(origin.url());
-    command.referrer = url_for_log(origin.referrer());
-    if (was_redirected(origin)) {
-        if (!is_page) command.redirected_url = url_for_log(origin.current_url());
+    static_cast<server_urls&>(command) = get_reported_urls(origin);
+    if (!command.redirected_url.empty())
         command.needs_login = origin.url().user != "anonymous" || origin.current_url().user != "anonymous";
-    }
+    if (is_page) command.redirected_url.clear();
     command.file_size = origin.size();
     command.origin_gave_nothing = origin.received_bytes() == 0;
     command.server_ip = origin.server_ip();
@@ -79,12 +73,7 @@ void report_changes(const sub_task_parameters& parameters, const server_res_stor
                                 .hub_cid = hub.cid,
                                 .hub_gcid = hub.gcid};
     for (const com_ptr<server_resource>& server : store.resources()) {
-        const auto add = [&](std::uint32_t kind) {
-            report.add({.current_url = url_for_log(server->current_url()),
-                        .referrer = url_for_log(server->referrer()),
-                        .kind = kind,
-                        .url = url_for_log(server->url())});
-        };
+        const auto add = [&](std::uint32_t kind) { report.add(get_reported_change(*server, kind)); };
         if (server->is_valid() && server->size() != hub.size) add(cmd_report_change_ex::other_size);
         if (server->marks() != 0) add(server->marks());
     }

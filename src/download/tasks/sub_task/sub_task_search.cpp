@@ -1,12 +1,9 @@
 #include "download/tasks/sub_task/sub_task_search.h"
 
 #include "download/tasks/engine/engine_states.h"
-#include "plugin_support/com/string_ex.h"
 
 namespace ferrant {
 namespace {
-
-using plugin_support::STRING_EX;
 
 query_kind query_kind_of(std::int32_t mode) {
     return mode == 1   ? query_kind::sub_task_mode_1
@@ -114,10 +111,8 @@ void sub_task_search::on_auxiliary_failure(const hub_failure& failure) {
 }
 
 void sub_task_search::raise_result(const hub_info& answer, std::size_t server_count) {
-    const std::string_view bcids(reinterpret_cast<const char*>(answer.bcids.data()),
-                                 answer.bcids.size() * sizeof(content_id));
     events_.raise(&IP2spSubTaskEvents::OnQueryResult, static_cast<std::uint32_t>(server_count),
-                  answer.file_size, view_of(answer.cid), view_of(answer.gcid), STRING_EX(bcids),
+                  answer.file_size, view_of(answer.cid), view_of(answer.gcid), view_of(answer.bcids),
                   static_cast<std::uint32_t>(answer.bcids.size()), answer.block_size);
 }
 

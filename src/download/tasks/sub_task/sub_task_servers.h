@@ -19,7 +19,6 @@ public:
     // Takes every server out of the dispatcher, for good. The figures stay. A pipe or the dispatcher may be
     // calling, so destroy the object only later.
     void close();
-    bool is_closed() const { return is_closed_; }
 
     // Each does nothing after `close`.
 

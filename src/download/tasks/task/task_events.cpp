@@ -1,6 +1,7 @@
 #include "download/tasks/task/task_events.h"
 
 #include "download/hub_protocol/hub_info.h"
+#include "download/tasks/content_ids/content_id_view.h"
 #include "interfaces/rix_controller.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_ex.h"
@@ -10,25 +11,13 @@ namespace ferrant {
 using plugin_support::query_service;
 using plugin_support::STRING_EX;
 
-namespace {
-
-tagSTRING bytes_of(const void* data, std::size_t length) {
-    return STRING_EX(std::string_view(static_cast<const char*>(data), length));
-}
-
-} // namespace
-
 void task_events::on_file_created(const std::string& path, std::uint64_t file_size) {
     raise(&IP2spTaskEvents::OnFileCreated, STRING_EX(path), file_size);
 }
 
 void task_events::on_hub_answer(const hub_info& answer) {
-    const auto id = [](const std::optional<content_id>& given) {
-        return given ? bytes_of(given->data(), given->size()) : tagSTRING();
-    };
     raise(&IP2spTaskEvents::OnHubResult, static_cast<std::uint32_t>(answer.resources.size()),
-          answer.file_size, id(answer.cid), id(answer.gcid),
-          bytes_of(answer.bcids.data(), answer.bcids.size() * sizeof(content_id)),
+          answer.file_size, view_of(answer.cid), view_of(answer.gcid), view_of(answer.bcids),
           static_cast<std::uint32_t>(answer.bcids.size()), answer.block_size);
 }
 
