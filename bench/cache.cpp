@@ -1,9 +1,9 @@
 // The disk cache alone: one writer that gives it pieces of 64 KiB as fast as it takes them. The file is made
 // in the current folder. Compare with dd into a file that fallocate has reserved:
 //   dd if=/dev/zero of=FILE bs=8M count=512 oflag=direct,dsync conv=notrunc
-#include "interfaces/data_output_events.h"
-#include "interfaces/download_lib.h"
-#include "interfaces/file_io_system_events.h"
+#include "interfaces/cache/data_output_events.h"
+#include "interfaces/cache/file_io_system_events.h"
+#include "interfaces/host/download_lib.h"
 #include "platform/assertion.h"
 #include "platform/files/file.h"
 #include "plugin_support/com/module.h"

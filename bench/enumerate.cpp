@@ -1,7 +1,7 @@
 // Walks a folder with the sync engine's enumerator and adds up sizes and times:
 //
 //     bench_enumerate 'Z:\dev\shm\tree'        beside        find /dev/shm/tree -printf '%s %T@\n'
-#include "sync_engine/base/file_enumerator.h"
+#include "sync_engine/base/files/file_enumerator.h"
 
 #include <cstdio>
 

@@ -5,7 +5,7 @@
 //   build/release/bin/bench_file --benchmark_repetitions=9
 //       --benchmark_enable_random_interleaving=true --benchmark_report_aggregates_only=true
 #include "platform/files/file.h"
-#include "interfaces/asyn_file.h"
+#include "interfaces/frame/asyn_file.h"
 #include "mempool/mempool.h"
 #include "platform/assertion.h"
 #include "running_frame.h"

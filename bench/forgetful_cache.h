@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/file_io_system.h"
-#include "interfaces/file_io_system_events.h"
+#include "interfaces/cache/file_io_system.h"
+#include "interfaces/cache/file_io_system_events.h"
 #include "plugin_support/com/unknown_base.h"
 #include "plugin_support/ranges/list_setters.h"
 

@@ -6,8 +6,8 @@
 //       --benchmark_enable_random_interleaving=true --benchmark_report_aggregates_only=true
 // "idle", the memory of a connection that waits for data, counts only in a process that runs nothing else:
 //   build/release/bin/bench_tcp_socket '--benchmark_filter=echo<frame_server>/1000/'
-#include "interfaces/asyn_tcp_listener.h"
-#include "interfaces/asyn_tcp_socket.h"
+#include "interfaces/frame/asyn_tcp_listener.h"
+#include "interfaces/frame/asyn_tcp_socket.h"
 #include "running_frame.h"
 
 #include <algorithm>

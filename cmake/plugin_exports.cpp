@@ -1,5 +1,5 @@
 // Compiled into each plug-in by norvek_plugin.
-#include "interfaces/plugin_exports.h"
+#include "interfaces/com/plugin_exports.h"
 #include "platform/com/com_object.h"
 
 HRESULT DllGetClassObject(const guid& class_id, const guid& id, void** out) {

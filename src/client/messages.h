@@ -2,7 +2,7 @@
 // other processes.
 #pragma once
 
-#include "interfaces/main_window.h"
+#include "interfaces/desktop/main_window.h"
 #include "platform/ipc/window.h"
 
 namespace client {

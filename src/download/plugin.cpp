@@ -1,7 +1,7 @@
 // The download manager as the host loads it.
 #include "download/hub_protocol/hub_factory.h"
 #include "download/tasks/service/p2sp_download.h"
-#include "interfaces/download_dispatcher.h"
+#include "interfaces/dispatcher/download_dispatcher.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/host_access/back_agent.h"
 #include "plugin_support/host_access/file_io_system.h"

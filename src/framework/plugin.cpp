@@ -1,6 +1,6 @@
 // The framework's plug-in entry object and class table.
 #include "framework/frame/asyn_frame.h"
-#include "interfaces/download_lib_plugin.h"
+#include "interfaces/host/download_lib_plugin.h"
 
 namespace framework {
 namespace {

@@ -5,9 +5,9 @@
 #include "host/plugin_loader.h"
 #include "host/stores/setting_service.h"
 #include "host/stores/stored_services.h"
-#include "interfaces/asyn_frame_events.h"
-#include "interfaces/asyn_timer_events.h"
-#include "interfaces/download_lib_events.h"
+#include "interfaces/frame/asyn_frame_events.h"
+#include "interfaces/frame/asyn_timer_events.h"
+#include "interfaces/host/download_lib_events.h"
 #include "plugin_support/com/events_raiser.h"
 #include "plugin_support/com/singleton.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "host/plugin_table.h"
-#include "interfaces/download_lib_plugin.h"
+#include "interfaces/host/download_lib_plugin.h"
 #include "plugin_support/com/module.h"
 #include "plugin_support/files/paths.h"
 

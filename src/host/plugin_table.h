@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/guid.h"
+#include "interfaces/com/guid.h"
 
 #include <cstdint>
 #include <map>

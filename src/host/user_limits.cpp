@@ -1,8 +1,8 @@
 #include "host/user_limits.h"
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/speed_limit.h"
-#include "interfaces/upload_speed_limit.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/frame/speed_limit.h"
+#include "interfaces/host/upload_speed_limit.h"
 #include "plugin_support/com/string_ex.h"
 
 namespace pindrel {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/download_lib.h"
-#include "interfaces/setting.h"
+#include "interfaces/host/download_lib.h"
+#include "interfaces/host/setting.h"
 
 namespace pindrel {
 

@@ -1,6 +1,6 @@
 // The sync engine as the host loads it.
-#include "interfaces/download_lib_peer_id.h"
-#include "interfaces/p2sp.h"
+#include "interfaces/servers/download_lib_peer_id.h"
+#include "interfaces/tasks/p2sp.h"
 #include "platform/debug_text.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_setter.h"

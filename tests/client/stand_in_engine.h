@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/halvesta.h"
-#include "interfaces/halvesta_events.h"
+#include "interfaces/sync/halvesta.h"
+#include "interfaces/sync/halvesta_events.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/com/events_raiser.h"
 

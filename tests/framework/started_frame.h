@@ -1,14 +1,14 @@
 // A frame without a host, and sinks that forward to callbacks.
 #pragma once
 
-#include "interfaces/asyn_frame.h"
-#include "interfaces/asyn_frame_events.h"
-#include "interfaces/asyn_frame_plugin.h"
-#include "interfaces/asyn_io_operation.h"
-#include "interfaces/asyn_io_operation_events.h"
-#include "interfaces/asyn_message_events.h"
-#include "interfaces/asyn_timer_events.h"
-#include "interfaces/plugin_exports.h"
+#include "interfaces/com/plugin_exports.h"
+#include "interfaces/frame/asyn_frame.h"
+#include "interfaces/frame/asyn_frame_events.h"
+#include "interfaces/frame/asyn_frame_plugin.h"
+#include "interfaces/frame/asyn_io_operation.h"
+#include "interfaces/frame/asyn_io_operation_events.h"
+#include "interfaces/frame/asyn_message_events.h"
+#include "interfaces/frame/asyn_timer_events.h"
 #include "platform/com/com_object.h"
 #include "support/fixed_settings.h"
 #include "support/ui_thread.h"

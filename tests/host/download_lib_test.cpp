@@ -1,8 +1,8 @@
 #include "host/scripted_host.h"
-#include "interfaces/connect_info.h"
-#include "interfaces/download_lib_utility.h"
-#include "interfaces/speed_limit.h"
-#include "interfaces/zu_data.h"
+#include "interfaces/frame/speed_limit.h"
+#include "interfaces/host/connect_info.h"
+#include "interfaces/host/download_lib_utility.h"
+#include "interfaces/host/zu_data.h"
 #include "platform/text/text.h"
 #include "plugin_support/text/charset.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/download_lib.h"
-#include "interfaces/download_lib_events.h"
+#include "interfaces/host/download_lib.h"
+#include "interfaces/host/download_lib_events.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/com/events_raiser.h"
 

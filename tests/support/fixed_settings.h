@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/setting.h"
+#include "interfaces/host/setting.h"
 #include "platform/com/com_object.h"
 
 #include <map>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/peer_info_service.h"
+#include "interfaces/servers/peer_info_service.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/com/string_setter.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/back_agent.h"
+#include "interfaces/servers/back_agent.h"
 #include "platform/com/com_object.h"
 
 #include <string_view>

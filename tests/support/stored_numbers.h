@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/stat_dat.h"
+#include "interfaces/host/stat_dat.h"
 #include "platform/com/com_object.h"
 
 #include <map>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/halvesta_events.h"
+#include "interfaces/sync/halvesta_events.h"
 #include "platform/com/bstr.h"
 #include "platform/com/com_object.h"
 #include "platform/text/text.h"

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/halvesta.h"
-#include "interfaces/halvesta_events.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/sync/halvesta.h"
+#include "interfaces/sync/halvesta_events.h"
 #include "options.h"
 #include "platform/threads/message_queue.h"
 

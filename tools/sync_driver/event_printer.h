@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/halvesta_events.h"
+#include "interfaces/sync/halvesta_events.h"
 #include "platform/com/com_object.h"
 
 namespace sync_driver {

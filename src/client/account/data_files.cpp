@@ -1,6 +1,6 @@
 #include "client/account/data_files.h"
 
-#include "interfaces/halvesta.h"
+#include "interfaces/sync/halvesta.h"
 #include "platform/com/bstr.h"
 #include "platform/files/directory.h"
 #include "platform/files/whole_file.h"

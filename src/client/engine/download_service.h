@@ -2,10 +2,10 @@
 #pragma once
 
 #include "client/engine/sync_observer.h"
-#include "interfaces/global_export_object.h"
-#include "interfaces/halvesta.h"
-#include "interfaces/stat_dat.h"
-#include "interfaces/update_ctrl.h"
+#include "interfaces/host/global_export_object.h"
+#include "interfaces/host/stat_dat.h"
+#include "interfaces/servers/update_ctrl.h"
+#include "interfaces/sync/halvesta.h"
 #include "plugin_support/host_access/running_host.h"
 
 namespace client {

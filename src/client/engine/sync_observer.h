@@ -1,7 +1,7 @@
 // The engine's events, and the last values that they brought.
 #pragma once
 
-#include "interfaces/halvesta_events.h"
+#include "interfaces/sync/halvesta_events.h"
 #include "platform/com/com_object.h"
 #include "platform/handle.h"
 

@@ -1,6 +1,6 @@
 #include "client/shell/changed_icons.h"
 
-#include "interfaces/shell_names.h"
+#include "interfaces/desktop/shell_names.h"
 #include "platform/text/text.h"
 #include "platform/threads/clock.h"
 #include "shell/common/change_signal.h"

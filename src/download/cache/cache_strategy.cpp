@@ -1,6 +1,6 @@
 #include "download/cache/cache_strategy.h"
 
-#include "interfaces/file_io_system.h"
+#include "interfaces/cache/file_io_system.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/ranges/list_setters.h"

@@ -1,6 +1,6 @@
 #include "download/cache/data_input_imp.h"
 
-#include "interfaces/data_input_events.h"
+#include "interfaces/cache/data_input_events.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/files/files.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "interfaces/data_input.h"
-#include "interfaces/file_io_system.h"
-#include "interfaces/file_io_system_events.h"
+#include "interfaces/cache/data_input.h"
+#include "interfaces/cache/file_io_system.h"
+#include "interfaces/cache/file_io_system_events.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/host_access/file_io_system.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "download/cache/disk_cache.h"
-#include "interfaces/file_io_system.h"
+#include "interfaces/cache/file_io_system.h"
 #include "platform/com/com_object.h"
 
 namespace brundle {

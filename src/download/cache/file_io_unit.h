@@ -3,8 +3,8 @@
 #include "download/cache/data_record.h"
 #include "download/cache/io_request.h"
 #include "download/cache/unit_file.h"
-#include "interfaces/file_io_hook.h"
-#include "interfaces/file_io_system_events.h"
+#include "interfaces/cache/file_io_hook.h"
+#include "interfaces/cache/file_io_system_events.h"
 
 #include <map>
 #include <optional>

@@ -1,6 +1,6 @@
 #include "download/cache/io_manager.h"
 
-#include "interfaces/asyn_io_operation_events.h"
+#include "interfaces/frame/asyn_io_operation_events.h"
 #include "plugin_support/com/module_frame.h"
 
 #include <array>

@@ -2,7 +2,7 @@
 
 #include "download/cache/io_request.h"
 #include "download/cache/unit_table.h"
-#include "interfaces/asyn_io_operation.h"
+#include "interfaces/frame/asyn_io_operation.h"
 #include "plugin_support/framework_client/asyn_message_handler.h"
 
 namespace brundle {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/error_correct.h"
+#include "interfaces/dispatcher/error_correct.h"
 #include "plugin_support/ranges/range_queue.h"
 
 #include <string>

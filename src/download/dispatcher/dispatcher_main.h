@@ -1,8 +1,8 @@
 #pragma once
 
-#include "interfaces/download_dispatcher.h"
-#include "interfaces/setting_events.h"
-#include "interfaces/stat_object.h"
+#include "interfaces/dispatcher/download_dispatcher.h"
+#include "interfaces/host/setting_events.h"
+#include "interfaces/servers/stat_object.h"
 #include "platform/com/com_object.h"
 
 namespace wendle {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "download/tasks/content_ids/content_id.h"
-#include "interfaces/task_info_for_dispatcher.h"
+#include "interfaces/dispatcher/task_info_for_dispatcher.h"
 
 #include <algorithm>
 #include <cstdint>

@@ -2,7 +2,7 @@
 
 #include "download/hub_protocol/hub_commands.h"
 #include "download/pipes/server_resource.h"
-#include "interfaces/peer_modules.h"
+#include "interfaces/tasks/peer_modules.h"
 
 namespace ferrant {
 

@@ -2,7 +2,7 @@
 
 #include "download/pipes/http/http_answer.h"
 #include "download/pipes/http/http_request.h"
-#include "interfaces/layer_errors.h"
+#include "interfaces/frame/layer_errors.h"
 #include "platform/error.h"
 #include "plugin_support/base/assertion.h"
 

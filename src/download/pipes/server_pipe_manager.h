@@ -1,7 +1,7 @@
 #pragma once
 
 #include "download/pipes/server_pipe.h"
-#include "interfaces/dispatcher_bridge.h"
+#include "interfaces/dispatcher/dispatcher_bridge.h"
 
 #include <vector>
 

@@ -1,6 +1,6 @@
 #include "download/pipes/server_protocols.h"
 
-#include "interfaces/media_module.h"
+#include "interfaces/tasks/media_module.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/url/url_record.h"
 

@@ -4,7 +4,7 @@
 #include "download/pipes/http/http_pipe.h"
 #include "download/pipes/pipe_messages.h"
 #include "download/pipes/server_pipe_manager.h"
-#include "interfaces/url_classifier.h"
+#include "interfaces/tasks/url_classifier.h"
 #include "platform/debug_text.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_ex.h"

@@ -4,7 +4,7 @@
 #include "download/tasks/naming/name_sources.h"
 #include "download/tasks/records/resource_info_ex.h"
 #include "download/tasks/records/resource_setting.h"
-#include "interfaces/resource.h"
+#include "interfaces/dispatcher/resource.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/framework_client/asyn_message_handler.h"
 

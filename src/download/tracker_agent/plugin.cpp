@@ -3,7 +3,7 @@
 #include "download/tracker_agent/config/peer_conf.h"
 #include "download/tracker_agent/service/back_agent.h"
 #include "download/tracker_agent/traffic/p2p_statistic.h"
-#include "interfaces/peer_info_service.h"
+#include "interfaces/servers/peer_info_service.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/framework_client/frame_calls.h"
 #include "plugin_support/host_access/setting.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/connect_manager.h"
+#include "interfaces/frame/connect_manager.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/com/events_raiser.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "framework/devices/operation_layers.h"
-#include "interfaces/asyn_io_device.h"
+#include "interfaces/frame/asyn_io_device.h"
 #include "platform/com/com_object.h"
 
 namespace framework {

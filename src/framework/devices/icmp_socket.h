@@ -1,7 +1,7 @@
 #pragma once
 
 #include "framework/devices/datagram_device.h"
-#include "interfaces/asyn_icmp_socket.h"
+#include "interfaces/frame/asyn_icmp_socket.h"
 
 namespace framework {
 

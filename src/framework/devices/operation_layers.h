@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/asyn_io_operation_events.h"
-#include "interfaces/com_ptr.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/frame/asyn_io_operation_events.h"
 
 #include <array>
 #include <vector>

@@ -2,7 +2,7 @@
 
 #include "framework/devices/asyn_io_operation.h"
 #include "framework/devices/operation_registry.h"
-#include "interfaces/asyn_io_operation.h"
+#include "interfaces/frame/asyn_io_operation.h"
 #include "platform/com/com_object.h"
 
 #include <span>

@@ -2,7 +2,7 @@
 
 #include "framework/devices/operation_layers.h"
 #include "framework/frame/singleton_instance.h"
-#include "interfaces/asyn_tcp_listener.h"
+#include "interfaces/frame/asyn_tcp_listener.h"
 #include "platform/com/com_object.h"
 
 namespace framework {

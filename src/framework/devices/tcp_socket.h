@@ -1,7 +1,7 @@
 #pragma once
 
 #include "framework/devices/socket_device.h"
-#include "interfaces/asyn_tcp_socket.h"
+#include "interfaces/frame/asyn_tcp_socket.h"
 
 namespace framework {
 

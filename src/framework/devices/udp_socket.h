@@ -1,7 +1,7 @@
 #pragma once
 
 #include "framework/devices/datagram_device.h"
-#include "interfaces/asyn_udp_socket.h"
+#include "interfaces/frame/asyn_udp_socket.h"
 
 namespace framework {
 

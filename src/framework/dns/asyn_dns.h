@@ -1,7 +1,7 @@
 #pragma once
 
 #include "framework/frame/asyn_io_manager.h"
-#include "interfaces/asyn_dns.h"
+#include "interfaces/frame/asyn_dns.h"
 #include "platform/com/com_object.h"
 
 namespace framework {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "framework/files/file_device.h"
-#include "interfaces/asyn_file.h"
+#include "interfaces/frame/asyn_file.h"
 
 namespace framework {
 

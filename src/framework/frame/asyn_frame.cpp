@@ -13,7 +13,7 @@
 #include "framework/proxy/socks_tcp_socket.h"
 #include "framework/proxy/socks_udp_socket.h"
 #include "framework/tls/ssl_socket.h"
-#include "interfaces/connect_manager.h"
+#include "interfaces/frame/connect_manager.h"
 #include "mempool/mempool.h"
 #include "plugin_support/base/assertion.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "framework/frame/asyn_io_manager.h"
-#include "interfaces/asyn_message_events.h"
-#include "interfaces/com_ptr.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/frame/asyn_message_events.h"
 #include "mempool/quick_lock.h"
 
 #include <array>

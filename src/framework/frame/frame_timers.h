@@ -1,8 +1,8 @@
 #pragma once
 
 #include "framework/frame/timer_manager.h"
-#include "interfaces/asyn_timer_events.h"
-#include "interfaces/com_ptr.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/frame/asyn_timer_events.h"
 
 #include <utility>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/speed_limit.h"
+#include "interfaces/frame/speed_limit.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/base/speed_calculator.h"
 

@@ -2,9 +2,9 @@
 
 #include "framework/devices/complete_io_device.h"
 #include "framework/layers/socket_layer.h"
-#include "interfaces/asyn_frame.h"
-#include "interfaces/asyn_timer_events.h"
-#include "interfaces/speed_limit.h"
+#include "interfaces/frame/asyn_frame.h"
+#include "interfaces/frame/asyn_timer_events.h"
+#include "interfaces/frame/speed_limit.h"
 
 namespace framework {
 

@@ -1,7 +1,7 @@
 // The request with which an HTTP proxy is tested, and what its answer means.
 #pragma once
 
-#include "interfaces/asyn_frame.h"
+#include "interfaces/frame/asyn_frame.h"
 #include "plugin_support/url/proxy_info.h"
 
 #include <optional>

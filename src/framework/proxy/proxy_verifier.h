@@ -2,7 +2,7 @@
 
 #include "framework/devices/socket_device.h"
 #include "framework/frame/asyn_io_handler.h"
-#include "interfaces/asyn_frame.h"
+#include "interfaces/frame/asyn_frame.h"
 #include "plugin_support/url/proxy_info.h"
 
 #include <functional>

@@ -2,7 +2,7 @@
 
 #include "framework/devices/tcp_socket.h"
 #include "framework/proxy/socks_wrapper.h"
-#include "interfaces/asyn_tcp_listener.h"
+#include "interfaces/frame/asyn_tcp_listener.h"
 
 namespace framework {
 

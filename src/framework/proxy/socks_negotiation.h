@@ -1,7 +1,7 @@
 #pragma once
 
 #include "framework/proxy/socks_messages.h"
-#include "interfaces/layer_errors.h"
+#include "interfaces/frame/layer_errors.h"
 #include "plugin_support/url/proxy_info.h"
 
 #include <utility>

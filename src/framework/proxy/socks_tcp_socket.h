@@ -3,7 +3,7 @@
 #include "framework/devices/tcp_socket.h"
 #include "framework/layers/socket_layer.h"
 #include "framework/proxy/socks_wrapper.h"
-#include "interfaces/asyn_proxy_tcp_socket.h"
+#include "interfaces/frame/asyn_proxy_tcp_socket.h"
 
 namespace framework {
 

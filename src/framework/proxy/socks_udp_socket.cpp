@@ -1,6 +1,6 @@
 #include "framework/proxy/socks_udp_socket.h"
 
-#include "interfaces/asyn_dns.h"
+#include "interfaces/frame/asyn_dns.h"
 #include "plugin_support/machine/address_text.h"
 
 #include <algorithm>

@@ -3,8 +3,8 @@
 #include "framework/devices/datagram_device.h"
 #include "framework/devices/socket_device.h"
 #include "framework/proxy/socks_wrapper.h"
-#include "interfaces/asyn_frame.h"
-#include "interfaces/asyn_udp_socket.h"
+#include "interfaces/frame/asyn_frame.h"
+#include "interfaces/frame/asyn_udp_socket.h"
 
 namespace framework {
 

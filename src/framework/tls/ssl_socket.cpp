@@ -1,6 +1,6 @@
 #include "framework/tls/ssl_socket.h"
 
-#include "interfaces/layer_errors.h"
+#include "interfaces/frame/layer_errors.h"
 #include "platform/debug_text.h"
 #include "plugin_support/base/assertion.h"
 #include "plugin_support/machine/address_text.h"

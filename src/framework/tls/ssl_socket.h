@@ -5,7 +5,7 @@
 #include "framework/layers/socket_layer.h"
 #include "framework/tls/tls_context.h"
 #include "framework/tls/tls_transport.h"
-#include "interfaces/asyn_ssl_socket.h"
+#include "interfaces/frame/asyn_ssl_socket.h"
 
 #include <optional>
 

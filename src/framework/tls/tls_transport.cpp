@@ -1,6 +1,6 @@
 #include "framework/tls/tls_transport.h"
 
-#include "interfaces/asyn_io_operation_events.h"
+#include "interfaces/frame/asyn_io_operation_events.h"
 #include "platform/com/com_object.h"
 
 #include <algorithm>

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "framework/tls/tls_session.h"
-#include "interfaces/asyn_frame.h"
-#include "interfaces/asyn_io_operation.h"
-#include "interfaces/asyn_tcp_socket.h"
-#include "interfaces/com_ptr.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/frame/asyn_frame.h"
+#include "interfaces/frame/asyn_io_operation.h"
+#include "interfaces/frame/asyn_tcp_socket.h"
 
 #include <functional>
 #include <string_view>

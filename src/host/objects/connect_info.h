@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/connect_info.h"
+#include "interfaces/host/connect_info.h"
 #include "plugin_support/com/unknown_base.h"
 
 #include <deque>

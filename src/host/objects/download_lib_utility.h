@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/download_lib_utility.h"
+#include "interfaces/host/download_lib_utility.h"
 #include "platform/com/com_object.h"
 
 namespace pindrel {

@@ -1,7 +1,7 @@
 #include "host/objects/global_export_object.h"
 
-#include "interfaces/back_agent.h"
-#include "interfaces/speed_limit.h"
+#include "interfaces/frame/speed_limit.h"
+#include "interfaces/servers/back_agent.h"
 
 namespace pindrel {
 

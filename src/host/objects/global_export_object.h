@@ -1,7 +1,7 @@
 #pragma once
 
 #include "host/user_limits.h"
-#include "interfaces/global_export_object.h"
+#include "interfaces/host/global_export_object.h"
 #include "plugin_support/framework_client/frame_calls.h"
 
 namespace pindrel {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/language_service.h"
+#include "interfaces/host/language_service.h"
 #include "platform/com/com_object.h"
 #include "platform/text/text.h"
 

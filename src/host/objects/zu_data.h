@@ -1,7 +1,7 @@
 #pragma once
 
 #include "host/objects/bencoding.h"
-#include "interfaces/zu_data.h"
+#include "interfaces/host/zu_data.h"
 #include "plugin_support/com/unknown_base.h"
 
 namespace pindrel {

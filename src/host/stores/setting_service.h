@@ -2,7 +2,7 @@
 
 #include "host/stores/setting.h"
 #include "host/stores/value_service.h"
-#include "interfaces/setting_events.h"
+#include "interfaces/host/setting_events.h"
 #include "plugin_support/com/events_raiser.h"
 #include "plugin_support/com/singleton.h"
 #include "plugin_support/framework_client/frame_calls.h"

@@ -5,8 +5,8 @@
 #include "host/stores/sealed_values.h"
 #include "host/stores/stat_data.h"
 #include "host/stores/value_service.h"
-#include "interfaces/peer_conf.h"
-#include "interfaces/stat_dat_encrypt.h"
+#include "interfaces/host/peer_conf.h"
+#include "interfaces/host/stat_dat_encrypt.h"
 #include "plugin_support/com/singleton.h"
 
 namespace pindrel {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "host/stores/value_store.h"
-#include "interfaces/setting.h"
+#include "interfaces/host/setting.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/com/string_setter.h"
 

@@ -1,7 +1,7 @@
 // Base classes for COM objects and class factories. Each library that includes this has its own state.
 #pragma once
 
-#include "interfaces/com_ptr.h"
+#include "interfaces/com/com_ptr.h"
 
 #include <atomic>
 #include <mutex>

@@ -1,7 +1,7 @@
 // Facts about the machine and its user.
 #pragma once
 
-#include "interfaces/guid.h"
+#include "interfaces/com/guid.h"
 
 #include <cstdint>
 #include <optional>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
+#include "interfaces/com/com_ptr.h"
 #include "plugin_support/com/lock.h"
 
 #include <algorithm>

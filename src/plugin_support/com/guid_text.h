@@ -1,7 +1,7 @@
 // GUIDs as text, in the form "{D2D3CA33-E582-49E9-83D8-A7CBAC3BB187}".
 #pragma once
 
-#include "interfaces/guid.h"
+#include "interfaces/com/guid.h"
 
 #include <string>
 #include <string_view>

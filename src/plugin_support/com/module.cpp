@@ -1,6 +1,6 @@
 #include "plugin_support/com/module.h"
 
-#include "interfaces/plugin_exports.h"
+#include "interfaces/com/plugin_exports.h"
 
 #include <array>
 #include <cstdio>

@@ -1,7 +1,7 @@
 // Creating objects from loaded libraries, and finding the library that an object belongs to.
 #pragma once
 
-#include "interfaces/com_ptr.h"
+#include "interfaces/com/com_ptr.h"
 #include "platform/process/module.h"
 
 #include <cstdint>

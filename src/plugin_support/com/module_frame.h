@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/asyn_frame.h"
-#include "interfaces/com_ptr.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/frame/asyn_frame.h"
 
 namespace plugin_support {
 

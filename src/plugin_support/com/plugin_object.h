@@ -1,9 +1,9 @@
 #pragma once
 
-#include "interfaces/download_lib.h"
-#include "interfaces/download_lib_events.h"
-#include "interfaces/download_lib_plugin.h"
-#include "interfaces/language_service.h"
+#include "interfaces/host/download_lib.h"
+#include "interfaces/host/download_lib_events.h"
+#include "interfaces/host/download_lib_plugin.h"
+#include "interfaces/host/language_service.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/text/charset.h"

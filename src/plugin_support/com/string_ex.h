@@ -1,7 +1,7 @@
 // A tagSTRING for passing a string to an interface method. It does not copy: the string must outlive it.
 #pragma once
 
-#include "interfaces/tag_string.h"
+#include "interfaces/com/tag_string.h"
 
 #include <string>
 #include <vector>

@@ -2,8 +2,8 @@
 // string, and the callee uses it only during the call.
 #pragma once
 
-#include "interfaces/string_array_setter.h"
-#include "interfaces/string_setter.h"
+#include "interfaces/com/string_array_setter.h"
+#include "interfaces/com/string_setter.h"
 #include "plugin_support/com/unknown_base.h"
 
 #include <string>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/data_output_events.h"
+#include "interfaces/cache/data_output_events.h"
 
 #include <deque>
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/asyn_dns.h"
-#include "interfaces/com_ptr.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/frame/asyn_dns.h"
 
 #include <string>
 #include <string_view>

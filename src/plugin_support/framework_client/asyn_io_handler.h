@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/asyn_io_operation.h"
-#include "interfaces/asyn_io_operation_events.h"
+#include "interfaces/frame/asyn_io_operation.h"
+#include "interfaces/frame/asyn_io_operation_events.h"
 #include "platform/com/com_object.h"
 
 #include <memory>

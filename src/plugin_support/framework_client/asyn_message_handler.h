@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/asyn_message_events.h"
+#include "interfaces/frame/asyn_message_events.h"
 #include "platform/com/com_object.h"
 
 namespace plugin_support {

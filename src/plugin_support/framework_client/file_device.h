@@ -2,8 +2,8 @@
 // throws a file_exception; a request that has started completes at the handler of its operation.
 #pragma once
 
-#include "interfaces/asyn_file.h"
-#include "interfaces/com_ptr.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/frame/asyn_file.h"
 #include "plugin_support/files/file_ex.h"
 
 namespace plugin_support {

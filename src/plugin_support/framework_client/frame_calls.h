@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/asyn_frame.h"
-#include "interfaces/asyn_message_events.h"
+#include "interfaces/frame/asyn_frame.h"
+#include "interfaces/frame/asyn_message_events.h"
 #include "platform/com/com_object.h"
 
 #include <functional>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/asyn_tcp_listener.h"
-#include "interfaces/com_ptr.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/frame/asyn_tcp_listener.h"
 
 #include <string>
 

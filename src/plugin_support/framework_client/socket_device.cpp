@@ -1,6 +1,6 @@
 #include "plugin_support/framework_client/socket_device.h"
 
-#include "interfaces/asyn_proxy_tcp_socket.h"
+#include "interfaces/frame/asyn_proxy_tcp_socket.h"
 #include "plugin_support/base/assertion.h"
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/com/string_ex.h"

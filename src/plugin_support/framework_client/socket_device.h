@@ -1,8 +1,8 @@
 #pragma once
 
-#include "interfaces/asyn_ssl_socket.h"
-#include "interfaces/com_ptr.h"
-#include "interfaces/speed_limit.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/frame/asyn_ssl_socket.h"
+#include "interfaces/frame/speed_limit.h"
 
 #include <memory>
 #include <netinet/in.h>

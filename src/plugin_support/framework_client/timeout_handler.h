@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/asyn_timer_events.h"
+#include "interfaces/frame/asyn_timer_events.h"
 #include "platform/com/com_object.h"
 
 #include <algorithm>

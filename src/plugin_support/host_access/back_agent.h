@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/back_agent.h"
-#include "interfaces/com_ptr.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/servers/back_agent.h"
 #include "plugin_support/files/temp_filename.h"
 
 namespace plugin_support {

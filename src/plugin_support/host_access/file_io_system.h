@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/file_io_system.h"
+#include "interfaces/cache/file_io_system.h"
+#include "interfaces/com/com_ptr.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/ranges/list_setters.h"
 

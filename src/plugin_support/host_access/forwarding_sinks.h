@@ -1,8 +1,8 @@
 // COM objects that pass each call on to a plain C++ handler, which must outlive their last call.
 #pragma once
 
-#include "interfaces/debug_console_object.h"
-#include "interfaces/setting_events.h"
+#include "interfaces/host/debug_console_object.h"
+#include "interfaces/host/setting_events.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"

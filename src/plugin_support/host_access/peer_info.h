@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/peer_info_service.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/servers/peer_info_service.h"
 #include "plugin_support/com/string_setter.h"
 
 namespace plugin_support {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/download_lib.h"
+#include "interfaces/host/download_lib.h"
 #include "plugin_support/com/module.h"
 
 #include <string_view>

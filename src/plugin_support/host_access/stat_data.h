@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/stat_dat.h"
+#include "interfaces/host/stat_dat.h"
 #include "plugin_support/host_access/stored_values.h"
 
 namespace plugin_support {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/setting.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/host/setting.h"
 
 #include <string>
 #include <string_view>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/zu_data.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/host/zu_data.h"
 
 #include <string>
 #include <string_view>

@@ -2,8 +2,8 @@
 // creates a setter on its stack around its own list, and the callee uses it only during the call.
 #pragma once
 
-#include "interfaces/ranges_setter.h"
-#include "interfaces/resources_setter.h"
+#include "interfaces/dispatcher/ranges_setter.h"
+#include "interfaces/dispatcher/resources_setter.h"
 #include "plugin_support/com/unknown_base.h"
 #include "plugin_support/ranges/range_queue.h"
 

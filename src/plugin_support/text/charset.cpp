@@ -1,6 +1,6 @@
 #include "plugin_support/text/charset.h"
 
-#include "interfaces/language_service.h"
+#include "interfaces/host/language_service.h"
 #include "platform/text/text.h"
 #include "plugin_support/com/string_ex.h"
 

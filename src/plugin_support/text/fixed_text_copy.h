@@ -1,7 +1,7 @@
 // Copying strings into and out of the fixed-size records of the interfaces.
 #pragma once
 
-#include "interfaces/fixed_text.h"
+#include "interfaces/com/fixed_text.h"
 
 #include <algorithm>
 #include <string>

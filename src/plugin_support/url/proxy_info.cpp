@@ -1,6 +1,6 @@
 #include "plugin_support/url/proxy_info.h"
 
-#include "interfaces/proxy_record.h"
+#include "interfaces/frame/proxy_record.h"
 #include "plugin_support/text/decimal.h"
 #include "plugin_support/text/fixed_text_copy.h"
 

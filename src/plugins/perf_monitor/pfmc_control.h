@@ -1,8 +1,8 @@
 #pragma once
 
-#include "interfaces/stat_object.h"
-#include "interfaces/zu_pfmc.h"
-#include "interfaces/zu_statistics.h"
+#include "interfaces/servers/stat_object.h"
+#include "interfaces/servers/zu_pfmc.h"
+#include "interfaces/servers/zu_statistics.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/framework_client/timeout_handler.h"
 #include "plugin_support/host_access/zu_data.h"

@@ -1,8 +1,8 @@
 #include "plugins/perf_monitor/pfmc_sample.h"
 
-#include "interfaces/download_dispatcher.h"
-#include "interfaces/p2p_statistic.h"
-#include "interfaces/stat_object.h"
+#include "interfaces/dispatcher/download_dispatcher.h"
+#include "interfaces/servers/p2p_statistic.h"
+#include "interfaces/servers/stat_object.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/com/plugin_object.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/command.h"
+#include "interfaces/servers/command.h"
 #include "plugin_support/com/unknown_base.h"
 #include "plugins/stat/report_receivers.h"
 #include "plugins/stat/stat_command.h"

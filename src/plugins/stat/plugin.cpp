@@ -1,5 +1,5 @@
 // The statistics plug-in's entry object and class table.
-#include "interfaces/download_lib_peer_id.h"
+#include "interfaces/servers/download_lib_peer_id.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/host_access/setting.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/back_agent.h"
-#include "interfaces/command_sender.h"
+#include "interfaces/servers/back_agent.h"
+#include "interfaces/servers/command_sender.h"
 #include "plugins/stat/cmd_report_statistic.h"
 
 namespace zu_stat {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/stat_object.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/servers/stat_object.h"
 
 #include <memory>
 #include <string_view>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/zu_statistics.h"
+#include "interfaces/servers/zu_statistics.h"
 #include "plugin_support/framework_client/frame_calls.h"
 #include "plugin_support/framework_client/timeout_handler.h"
 #include "plugins/stat/report_handler.h"

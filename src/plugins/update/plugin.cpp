@@ -1,6 +1,6 @@
 // The update control's entry object and class table.
-#include "interfaces/download_lib_peer_id.h"
-#include "interfaces/p2sp.h"
+#include "interfaces/servers/download_lib_peer_id.h"
+#include "interfaces/tasks/p2sp.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/host_access/setting.h"

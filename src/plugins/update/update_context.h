@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/update_ctrl.h"
+#include "interfaces/servers/update_ctrl.h"
 #include "platform/handle.h"
 #include "plugin_support/files/folders.h"
 #include "plugins/update/settings_file.h"

@@ -1,6 +1,6 @@
 #include "shell/common/change_signal.h"
 
-#include "interfaces/shell_names.h"
+#include "interfaces/desktop/shell_names.h"
 
 #include <QDBusMessage>
 #include <QStringList>

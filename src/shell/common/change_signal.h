@@ -7,7 +7,7 @@
 
 namespace shell {
 
-// Sends the signal "Changed" (interfaces/shell_names.h) on a bus, if there is one.
+// Sends the signal "Changed" (interfaces/desktop/shell_names.h) on a bus, if there is one.
 void announce_changes(const std::vector<std::string>& paths,
                       const QDBusConnection& bus = QDBusConnection::sessionBus());
 

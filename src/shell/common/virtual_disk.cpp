@@ -1,6 +1,6 @@
 #include "shell/common/virtual_disk.h"
 
-#include "interfaces/shell_names.h"
+#include "interfaces/desktop/shell_names.h"
 #include "platform/desktop/bookmarks.h"
 #include "platform/process/module.h"
 #include "platform/settings/registry.h"

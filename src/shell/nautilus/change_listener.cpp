@@ -1,6 +1,6 @@
 #include "shell/nautilus/change_listener.h"
 
-#include "interfaces/shell_names.h"
+#include "interfaces/desktop/shell_names.h"
 #include "shell/nautilus/gobject.h"
 
 namespace nautilus {

@@ -1,6 +1,6 @@
 #include "shell/nautilus/disk_menu.h"
 
-#include "interfaces/shell_names.h"
+#include "interfaces/desktop/shell_names.h"
 #include "platform/debug_text.h"
 #include "platform/error.h"
 #include "platform/files/path.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/shell_icon_overlay_identifier.h"
+#include "interfaces/desktop/shell_icon_overlay_identifier.h"
 #include "plugin_support/com/module.h"
 
 #include <string>

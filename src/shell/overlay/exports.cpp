@@ -1,5 +1,5 @@
 // What the library exports.
-#include "interfaces/plugin_exports.h"
+#include "interfaces/com/plugin_exports.h"
 #include "shell/overlay/registration.h"
 #include "shell/overlay/shell_ext.h"
 #include "shell/overlay/trace.h"

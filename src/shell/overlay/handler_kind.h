@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/guid.h"
-#include "interfaces/icon_pipe.h"
+#include "interfaces/com/guid.h"
+#include "interfaces/sync/icon_pipe.h"
 
 namespace olbrisk {
 

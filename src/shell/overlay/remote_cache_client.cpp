@@ -1,6 +1,6 @@
 #include "shell/overlay/remote_cache_client.h"
 
-#include "interfaces/icon_pipe.h"
+#include "interfaces/sync/icon_pipe.h"
 #include "platform/error.h"
 #include "platform/files/path.h"
 #include "platform/ipc/message_pipe.h"

@@ -1,6 +1,6 @@
 #include "shell/overlay/shell_ext.h"
 
-#include "interfaces/main_window.h"
+#include "interfaces/desktop/main_window.h"
 #include "platform/ipc/window.h"
 #include "platform/text/text.h"
 #include "platform/threads/clock.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/shell_icon_overlay_identifier.h"
+#include "interfaces/desktop/shell_icon_overlay_identifier.h"
 #include "platform/com/com_object.h"
 #include "shell/overlay/handler_kind.h"
 #include "shell/overlay/remote_cache_client.h"

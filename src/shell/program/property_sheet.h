@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/shell_prop_sheet_ext.h"
+#include "interfaces/desktop/shell_prop_sheet_ext.h"
 
 #include <QDialog>
 #include <QTabWidget>

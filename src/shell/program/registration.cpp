@@ -1,6 +1,6 @@
 #include "shell/program/registration.h"
 
-#include "interfaces/plugin_exports.h"
+#include "interfaces/com/plugin_exports.h"
 #include "platform/desktop/theme_icons.h"
 #include "platform/error.h"
 #include "platform/files/file.h"

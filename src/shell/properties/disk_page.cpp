@@ -1,6 +1,6 @@
 #include "shell/properties/disk_page.h"
 
-#include "interfaces/main_window.h"
+#include "interfaces/desktop/main_window.h"
 #include "platform/debug_text.h"
 #include "platform/ipc/window.h"
 #include "shell/common/conversions.h"

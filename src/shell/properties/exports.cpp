@@ -1,5 +1,5 @@
 // What the library exports.
-#include "interfaces/plugin_exports.h"
+#include "interfaces/com/plugin_exports.h"
 #include "shell/properties/norvek_shell_prop.h"
 #include "shell/properties/registration.h"
 

@@ -3,7 +3,7 @@
 #include "client/engine/update_check.h"
 #include "client/messages.h"
 #include "client/stand_in_engine.h"
-#include "interfaces/setting.h"
+#include "interfaces/host/setting.h"
 #include "platform/threads/message_queue.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_ex.h"

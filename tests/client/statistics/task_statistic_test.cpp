@@ -2,7 +2,7 @@
 
 #include "client/engine/download_service.h"
 #include "client/stand_in_engine.h"
-#include "interfaces/zu_data.h"
+#include "interfaces/host/zu_data.h"
 #include "platform/files/whole_file.h"
 #include "platform/settings/registry.h"
 #include "plugin_support/com/string_setter.h"

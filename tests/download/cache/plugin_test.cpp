@@ -1,6 +1,6 @@
 #include "download/cache/cache_test.h"
-#include "interfaces/data_input.h"
-#include "interfaces/download_lib.h"
+#include "interfaces/cache/data_input.h"
+#include "interfaces/host/download_lib.h"
 #include "plugin_support/com/module.h"
 #include "support/scratch_folder.h"
 

@@ -1,7 +1,7 @@
 // The cache over the frame's own files.
 #include "download/cache/cache_test.h"
-#include "interfaces/data_input.h"
-#include "interfaces/data_input_events.h"
+#include "interfaces/cache/data_input.h"
+#include "interfaces/cache/data_input_events.h"
 #include "platform/files/file.h"
 #include "support/scratch_folder.h"
 

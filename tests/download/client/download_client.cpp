@@ -1,6 +1,6 @@
 #include "download/client/download_client.h"
 
-#include "interfaces/proxy_record.h"
+#include "interfaces/frame/proxy_record.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/text/hex.h"

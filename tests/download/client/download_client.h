@@ -1,9 +1,9 @@
 #pragma once
 
 #include "download/player/running_host.h"
-#include "interfaces/p2sp.h"
-#include "interfaces/p2sp_events.h"
-#include "interfaces/p2sp_task.h"
+#include "interfaces/tasks/p2sp.h"
+#include "interfaces/tasks/p2sp_events.h"
+#include "interfaces/tasks/p2sp_task.h"
 #include "plugin_support/url/proxy_info.h"
 
 #include <optional>

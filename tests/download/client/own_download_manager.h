@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/download_lib_plugin.h"
+#include "interfaces/host/download_lib_plugin.h"
 #include "platform/com/com_object.h"
 
 namespace ferrant {

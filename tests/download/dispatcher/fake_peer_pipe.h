@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/peer_pipe.h"
+#include "interfaces/dispatcher/peer_pipe.h"
 
 namespace wendle {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/data_output.h"
-#include "interfaces/data_output_events.h"
+#include "interfaces/cache/data_output.h"
+#include "interfaces/cache/data_output_events.h"
 #include "plugin_support/com/unknown_base.h"
 #include "plugin_support/framework_client/asyn_message_handler.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "interfaces/download_lib.h"
-#include "interfaces/download_lib_plugin.h"
-#include "interfaces/file_io_system.h"
+#include "interfaces/cache/file_io_system.h"
+#include "interfaces/host/download_lib.h"
+#include "interfaces/host/download_lib_plugin.h"
 #include "plugin_support/com/module.h"
 
 #include <functional>

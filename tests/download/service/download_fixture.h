@@ -2,8 +2,8 @@
 
 #include "download/client/download_client.h"
 #include "download/tasks/content_ids/sample_file.h"
-#include "interfaces/asyn_frame.h"
-#include "interfaces/speed_limit.h"
+#include "interfaces/frame/asyn_frame.h"
+#include "interfaces/frame/speed_limit.h"
 #include "peers/nginx_server.h"
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/com/string_ex.h"

@@ -1,9 +1,9 @@
 // Streams, which a media module downloads, and the switch between it and the download manager.
 #include "download/service/download_fixture.h"
 #include "download/tasks/task/forwarding_task.h"
-#include "interfaces/media_module.h"
-#include "interfaces/p2sp_task_events.h"
-#include "interfaces/rix_controller.h"
+#include "interfaces/tasks/media_module.h"
+#include "interfaces/tasks/p2sp_task_events.h"
+#include "interfaces/tasks/rix_controller.h"
 #include "platform/com/com_object.h"
 
 namespace ferrant {

@@ -1,10 +1,10 @@
 // Further sources that a client names for a running task.
 #include "download/service/download_fixture.h"
-#include "interfaces/connect_info.h"
-#include "interfaces/data_output.h"
-#include "interfaces/dispatcher_bridge.h"
-#include "interfaces/dispatcher_bridge_getter.h"
-#include "interfaces/sub_task.h"
+#include "interfaces/cache/data_output.h"
+#include "interfaces/dispatcher/dispatcher_bridge.h"
+#include "interfaces/dispatcher/dispatcher_bridge_getter.h"
+#include "interfaces/host/connect_info.h"
+#include "interfaces/tasks/sub_task.h"
 #include "plugin_support/ranges/range.h"
 
 #include <sstream>

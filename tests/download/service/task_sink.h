@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/p2sp_task_events.h"
+#include "interfaces/tasks/p2sp_task_events.h"
 #include "platform/com/com_object.h"
 
 #include <functional>

@@ -1,9 +1,9 @@
 // What a task answers, and how its runs begin and end.
 #include "download/service/download_fixture.h"
 #include "download/service/task_sink.h"
-#include "interfaces/proxy_record.h"
-#include "interfaces/stat_object.h"
-#include "interfaces/zu_data.h"
+#include "interfaces/frame/proxy_record.h"
+#include "interfaces/host/zu_data.h"
+#include "interfaces/servers/stat_object.h"
 #include "platform/threads/wait.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/framework_client/asyn_message_handler.h"

@@ -1,9 +1,9 @@
 // Playing a file while it comes from several servers.
 #include "download/sources/sources_fixture.h"
-#include "interfaces/data_input.h"
-#include "interfaces/dispatcher_bridge.h"
-#include "interfaces/dispatcher_bridge_getter.h"
-#include "interfaces/rix_control.h"
+#include "interfaces/cache/data_input.h"
+#include "interfaces/dispatcher/dispatcher_bridge.h"
+#include "interfaces/dispatcher/dispatcher_bridge_getter.h"
+#include "interfaces/dispatcher/rix_control.h"
 
 namespace ferrant {
 namespace {

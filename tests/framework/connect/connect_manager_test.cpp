@@ -1,7 +1,7 @@
 #include "framework/own_names.h"
 #include "framework/plain_peer.h"
 #include "framework/request.h"
-#include "interfaces/asyn_tcp_socket.h"
+#include "interfaces/frame/asyn_tcp_socket.h"
 #include "platform/error.h"
 #include "platform/threads/wait.h"
 

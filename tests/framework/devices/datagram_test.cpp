@@ -1,6 +1,6 @@
 #include "framework/request.h"
-#include "interfaces/asyn_icmp_socket.h"
-#include "interfaces/asyn_udp_socket.h"
+#include "interfaces/frame/asyn_icmp_socket.h"
+#include "interfaces/frame/asyn_udp_socket.h"
 #include "platform/error.h"
 
 #include <arpa/inet.h>

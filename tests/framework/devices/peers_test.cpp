@@ -1,6 +1,6 @@
 // Sockets against real peer programs.
 #include "framework/request.h"
-#include "interfaces/asyn_tcp_socket.h"
+#include "interfaces/frame/asyn_tcp_socket.h"
 #include "peers/nginx_server.h"
 #include "platform/error.h"
 #include "support/running_program.h"

@@ -1,6 +1,6 @@
 #include "framework/request.h"
-#include "interfaces/asyn_tcp_listener.h"
-#include "interfaces/asyn_tcp_socket.h"
+#include "interfaces/frame/asyn_tcp_listener.h"
+#include "interfaces/frame/asyn_tcp_socket.h"
 #include "platform/error.h"
 #include "plugin_support/com/string_setter.h"
 

@@ -1,6 +1,6 @@
 #include "framework/plain_peer.h"
 #include "framework/request.h"
-#include "interfaces/asyn_tcp_socket.h"
+#include "interfaces/frame/asyn_tcp_socket.h"
 #include "platform/error.h"
 
 #include <thread>

@@ -3,7 +3,7 @@
 #include "framework/dns/sync_dns.h"
 #include "framework/own_names.h"
 #include "framework/started_frame.h"
-#include "interfaces/asyn_dns.h"
+#include "interfaces/frame/asyn_dns.h"
 #include "platform/net/socket.h"
 #include "platform/process/module.h"
 #include "platform/threads/clock.h"

@@ -1,7 +1,7 @@
 // Asynchronous files on a real frame, with and without a port.
 #include "framework/files/watched_syncs.h"
 #include "framework/request.h"
-#include "interfaces/asyn_file.h"
+#include "interfaces/frame/asyn_file.h"
 #include "mempool/mempool.h"
 #include "platform/error.h"
 #include "platform/files/file.h"

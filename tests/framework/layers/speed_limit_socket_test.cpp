@@ -1,7 +1,7 @@
 #include "framework/plain_peer.h"
 #include "framework/request.h"
-#include "interfaces/asyn_tcp_socket.h"
-#include "interfaces/speed_limit.h"
+#include "interfaces/frame/asyn_tcp_socket.h"
+#include "interfaces/frame/speed_limit.h"
 
 #include <deque>
 

@@ -3,10 +3,10 @@
 
 #include "framework/plain_peer.h"
 #include "framework/request.h"
-#include "interfaces/asyn_proxy_tcp_socket.h"
-#include "interfaces/asyn_udp_socket.h"
-#include "interfaces/download_lib_utility.h"
-#include "interfaces/layer_errors.h"
+#include "interfaces/frame/asyn_proxy_tcp_socket.h"
+#include "interfaces/frame/asyn_udp_socket.h"
+#include "interfaces/frame/layer_errors.h"
+#include "interfaces/host/download_lib_utility.h"
 #include "plugin_support/com/string_ex.h"
 
 #include <vector>

@@ -1,5 +1,5 @@
 #include "framework/proxy/scripted_proxy.h"
-#include "interfaces/asyn_tcp_listener.h"
+#include "interfaces/frame/asyn_tcp_listener.h"
 #include "plugin_support/com/string_setter.h"
 
 namespace framework {

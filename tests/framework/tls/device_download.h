@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/layer_errors.h"
+#include "interfaces/frame/layer_errors.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
 #include "plugin_support/framework_client/file_device.h"
 #include "plugin_support/framework_client/socket_device.h"

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "framework/request.h"
-#include "interfaces/asyn_ssl_socket.h"
-#include "interfaces/layer_errors.h"
-#include "interfaces/speed_limit.h"
+#include "interfaces/frame/asyn_ssl_socket.h"
+#include "interfaces/frame/layer_errors.h"
+#include "interfaces/frame/speed_limit.h"
 
 namespace framework {
 

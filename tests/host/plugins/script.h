@@ -1,7 +1,7 @@
 // Three plug-ins, finch, heron and wren, follow a test's script, which they get from the host.
 #pragma once
 
-#include "interfaces/download_lib.h"
+#include "interfaces/host/download_lib.h"
 
 struct IPluginScript : IUnknown {
     static constexpr guid iid = "{5D0C5A6E-9C5B-4B0F-8C5E-3F1B7D0A9E01}"_guid;

@@ -4,7 +4,7 @@
 #include "platform/files/path.h"
 #include "platform/islands/counter.h"
 
-#include "interfaces/plugin_exports.h"
+#include "interfaces/com/plugin_exports.h"
 #include "support/scratch_folder.h"
 
 #include <array>

@@ -1,5 +1,5 @@
-#include "interfaces/download_lib.h"
-#include "interfaces/download_lib_peer_id.h"
+#include "interfaces/host/download_lib.h"
+#include "interfaces/servers/download_lib_peer_id.h"
 #include "plugin_support/com/module.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"

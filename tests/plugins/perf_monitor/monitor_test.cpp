@@ -1,5 +1,5 @@
-#include "interfaces/download_dispatcher.h"
-#include "interfaces/p2p_statistic.h"
+#include "interfaces/dispatcher/download_dispatcher.h"
+#include "interfaces/servers/p2p_statistic.h"
 #include "plugins/perf_monitor/monitored_host.h"
 
 #include <fcntl.h>

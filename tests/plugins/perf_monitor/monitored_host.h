@@ -2,9 +2,9 @@
 #pragma once
 
 #include "framework/started_frame.h"
-#include "interfaces/stat_object.h"
-#include "interfaces/zu_pfmc.h"
-#include "interfaces/zu_statistics.h"
+#include "interfaces/servers/stat_object.h"
+#include "interfaces/servers/zu_pfmc.h"
+#include "interfaces/servers/zu_statistics.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/com/module.h"
 #include "plugin_support/com/plugin_object.h"

@@ -5,8 +5,8 @@
 #include "plugin_support/com/string_ex.h"
 #include "support/fast_clock.h"
 
-#include "interfaces/download_lib.h"
-#include "interfaces/setting.h"
+#include "interfaces/host/download_lib.h"
+#include "interfaces/host/setting.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>

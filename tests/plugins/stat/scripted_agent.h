@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/command_sender.h"
+#include "interfaces/servers/command_sender.h"
 #include "plugins/stat/stat_command.h"
 #include "support/listing_agent.h"
 

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "framework/started_frame.h"
-#include "interfaces/download_lib.h"
-#include "interfaces/setting.h"
-#include "interfaces/stat_object.h"
-#include "interfaces/zu_statistics.h"
+#include "interfaces/host/download_lib.h"
+#include "interfaces/host/setting.h"
+#include "interfaces/servers/stat_object.h"
+#include "interfaces/servers/zu_statistics.h"
 #include "plugin_support/com/module.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_ex.h"

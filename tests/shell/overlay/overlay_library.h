@@ -1,9 +1,9 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/main_window.h"
-#include "interfaces/plugin_exports.h"
-#include "interfaces/shell_icon_overlay_identifier.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/com/plugin_exports.h"
+#include "interfaces/desktop/main_window.h"
+#include "interfaces/desktop/shell_icon_overlay_identifier.h"
 #include "platform/ipc/window.h"
 #include "platform/process/module.h"
 #include "platform/text/text.h"

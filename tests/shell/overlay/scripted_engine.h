@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/icon_pipe.h"
+#include "interfaces/sync/icon_pipe.h"
 #include "platform/files/directory.h"
 #include "platform/files/path.h"
 #include "platform/ipc/message_pipe.h"

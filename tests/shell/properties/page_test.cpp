@@ -2,7 +2,7 @@
 #include "client/dialogs/readable.h"
 #include "client/event_loop.h"
 #include "client/offscreen_application.h"
-#include "interfaces/main_window.h"
+#include "interfaces/desktop/main_window.h"
 #include "platform/files/whole_file.h"
 #include "platform/ipc/window.h"
 #include "plugin_support/files/folders.h"

@@ -1,5 +1,5 @@
-#include "interfaces/plugin_exports.h"
-#include "interfaces/shell_prop_sheet_ext.h"
+#include "interfaces/com/plugin_exports.h"
+#include "interfaces/desktop/shell_prop_sheet_ext.h"
 #include "platform/settings/registry.h"
 #include "plugin_support/com/module.h"
 

@@ -1,6 +1,6 @@
 // The account's folder: its stores, its sync root and its settings.
-#include "interfaces/speed_limit.h"
-#include "interfaces/stat_dat.h"
+#include "interfaces/frame/speed_limit.h"
+#include "interfaces/host/stat_dat.h"
 #include "plugin_support/url/proxy_info.h"
 #include "sync_engine/plugin/engine_test.h"
 

@@ -1,9 +1,9 @@
 // Without settings there are no statistics, configuration and update servers.
 #include "framework/own_names.h"
-#include "interfaces/peer_info_service.h"
-#include "interfaces/update_ctrl.h"
-#include "interfaces/zu_data.h"
-#include "interfaces/zu_pfmc.h"
+#include "interfaces/host/zu_data.h"
+#include "interfaces/servers/peer_info_service.h"
+#include "interfaces/servers/update_ctrl.h"
+#include "interfaces/servers/zu_pfmc.h"
 #include "peers/proxy_servers.h"
 #include "support/known_peer.h"
 #include "support/name_server.h"

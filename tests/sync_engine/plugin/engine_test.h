@@ -1,8 +1,8 @@
 #pragma once
 
-#include "interfaces/download_lib.h"
-#include "interfaces/halvesta.h"
-#include "interfaces/setting.h"
+#include "interfaces/host/download_lib.h"
+#include "interfaces/host/setting.h"
+#include "interfaces/sync/halvesta.h"
 #include "plugin_support/com/module.h"
 #include "support/environment.h"
 #include "support/storage_service.h"

@@ -1,5 +1,5 @@
 // What the engine announces to whoever shows the icons of files.
-#include "interfaces/icon_pipe.h"
+#include "interfaces/sync/icon_pipe.h"
 #include "platform/files/path.h"
 #include "platform/ipc/message_pipe.h"
 #include "support/fast_clock.h"

@@ -1,5 +1,5 @@
 // Loading and unloading the plug-in, whatever it is doing.
-#include "interfaces/zu_data.h"
+#include "interfaces/host/zu_data.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
 #include "sync_engine/plugin/engine_test.h"

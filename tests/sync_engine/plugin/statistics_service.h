@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/zu_data.h"
-#include "interfaces/zu_statistics.h"
+#include "interfaces/host/zu_data.h"
+#include "interfaces/servers/zu_statistics.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"

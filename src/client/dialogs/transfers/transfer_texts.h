@@ -1,7 +1,7 @@
 // Words the figures of a transfer.
 #pragma once
 
-#include "interfaces/transfer_item.h"
+#include "interfaces/sync/transfer_item.h"
 
 #include <QString>
 

@@ -8,12 +8,12 @@
 #include "download/dispatcher/speed/down_speed_calculator.h"
 #include "download/dispatcher/statistics/task_statistics.h"
 #include "download/dispatcher/task_dispatcher.h"
-#include "interfaces/dispatcher_bridge.h"
-#include "interfaces/error_correct.h"
-#include "interfaces/priority_ranges_getter.h"
-#include "interfaces/rix_control.h"
-#include "interfaces/task_info_for_dispatcher.h"
-#include "interfaces/undownload_ranges_getter.h"
+#include "interfaces/dispatcher/dispatcher_bridge.h"
+#include "interfaces/dispatcher/error_correct.h"
+#include "interfaces/dispatcher/priority_ranges_getter.h"
+#include "interfaces/dispatcher/rix_control.h"
+#include "interfaces/dispatcher/task_info_for_dispatcher.h"
+#include "interfaces/dispatcher/undownload_ranges_getter.h"
 #include "plugin_support/framework_client/timeout_handler.h"
 
 namespace wendle {

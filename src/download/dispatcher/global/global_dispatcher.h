@@ -7,8 +7,8 @@
 #include "download/dispatcher/global/peer_reservation.h"
 #include "download/dispatcher/global/speed_trend.h"
 #include "download/dispatcher/last_tick_wrapper.h"
-#include "interfaces/com_ptr.h"
-#include "interfaces/speed_limit.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/frame/speed_limit.h"
 #include "plugin_support/com/lock.h"
 #include "plugin_support/framework_client/timeout_handler.h"
 

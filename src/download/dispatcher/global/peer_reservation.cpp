@@ -1,7 +1,7 @@
 #include "download/dispatcher/global/peer_reservation.h"
 
 #include "download/dispatcher/wrappers/resource_wrapper.h"
-#include "interfaces/peer_pipe.h"
+#include "interfaces/dispatcher/peer_pipe.h"
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/host_access/stat_data.h"
 

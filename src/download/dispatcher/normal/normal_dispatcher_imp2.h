@@ -3,10 +3,10 @@
 #include "download/dispatcher/dispatcher.h"
 #include "download/dispatcher/normal/dispatch_plan.h"
 #include "download/dispatcher/normal/rare_ranges.h"
-#include "interfaces/com_ptr.h"
-#include "interfaces/error_correct.h"
-#include "interfaces/priority_ranges_getter.h"
-#include "interfaces/undownload_ranges_getter.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/dispatcher/error_correct.h"
+#include "interfaces/dispatcher/priority_ranges_getter.h"
+#include "interfaces/dispatcher/undownload_ranges_getter.h"
 
 namespace wendle {
 

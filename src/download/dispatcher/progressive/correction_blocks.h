@@ -1,7 +1,7 @@
 #pragma once
 
 #include "download/dispatcher/wrappers/data_pipe_wrapper.h"
-#include "interfaces/error_correct.h"
+#include "interfaces/dispatcher/error_correct.h"
 
 namespace wendle {
 

@@ -2,7 +2,7 @@
 
 #include "download/dispatcher/dispatcher.h"
 #include "download/dispatcher/progressive/progressive_pipe.h"
-#include "interfaces/undownload_ranges_getter.h"
+#include "interfaces/dispatcher/undownload_ranges_getter.h"
 
 #include <map>
 

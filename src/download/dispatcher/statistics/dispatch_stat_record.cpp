@@ -1,7 +1,7 @@
 #include "download/dispatcher/statistics/dispatch_stat_record.h"
 
 #include "download/dispatcher/wrappers/resource_wrapper.h"
-#include "interfaces/stat_object.h"
+#include "interfaces/servers/stat_object.h"
 #include "plugin_support/url/url_for_log.h"
 
 namespace wendle {

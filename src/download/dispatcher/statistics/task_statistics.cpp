@@ -1,6 +1,6 @@
 #include "download/dispatcher/statistics/task_statistics.h"
 
-#include "interfaces/zu_statistics.h"
+#include "interfaces/servers/zu_statistics.h"
 #include "platform/debug_text.h"
 #include "platform/files/whole_file.h"
 #include "platform/threads/clock.h"

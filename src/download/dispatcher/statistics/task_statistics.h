@@ -1,7 +1,7 @@
 #pragma once
 
 #include "download/dispatcher/statistics/dispatch_stat_record.h"
-#include "interfaces/task_info_for_dispatcher.h"
+#include "interfaces/dispatcher/task_info_for_dispatcher.h"
 
 #include <optional>
 

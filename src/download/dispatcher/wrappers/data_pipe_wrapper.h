@@ -4,7 +4,7 @@
 #include "download/dispatcher/statistics/pipe_history.h"
 #include "download/dispatcher/wrappers/pipe_ranges.h"
 #include "download/dispatcher/wrappers/retry_state.h"
-#include "interfaces/data_pipe_events.h"
+#include "interfaces/dispatcher/data_pipe_events.h"
 #include "platform/com/com_object.h"
 
 #include <memory>

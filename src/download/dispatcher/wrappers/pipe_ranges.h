@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/data_pipe.h"
+#include "interfaces/dispatcher/data_pipe.h"
 #include "plugin_support/ranges/range_queue.h"
 
 namespace wendle {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "download/dispatcher/wrappers/data_pipe_wrapper.h"
-#include "interfaces/resource.h"
+#include "interfaces/dispatcher/resource.h"
 
 #include <string>
 

@@ -1,7 +1,7 @@
 #include "download/dispatcher/wrappers/retry_state.h"
 
 #include "download/dispatcher/dispatch_config.h"
-#include "interfaces/resource.h"
+#include "interfaces/dispatcher/resource.h"
 #include "platform/threads/clock.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "download/tasks/content_ids/content_id.h"
-#include "interfaces/tag_string.h"
+#include "interfaces/com/tag_string.h"
 
 #include <algorithm>
 #include <vector>

@@ -4,7 +4,7 @@
 #include "download/tasks/data_file/data_file_manager.h"
 #include "download/tasks/engine/dispatcher_bridge.h"
 #include "download/tasks/engine/p2sp_task_info.h"
-#include "interfaces/error_correct.h"
+#include "interfaces/dispatcher/error_correct.h"
 
 namespace ferrant {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/connect_info.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/host/connect_info.h"
 #include "plugin_support/com/unknown_base.h"
 
 namespace ferrant {

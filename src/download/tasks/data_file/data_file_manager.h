@@ -5,8 +5,8 @@
 #include "download/tasks/data_file/output_waiters.h"
 #include "download/tasks/data_file/size_judge.h"
 #include "download/tasks/naming/file_namer.h"
-#include "interfaces/data_output.h"
-#include "interfaces/undownload_ranges_getter.h"
+#include "interfaces/cache/data_output.h"
+#include "interfaces/dispatcher/undownload_ranges_getter.h"
 
 namespace ferrant {
 

@@ -2,9 +2,9 @@
 // over.
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/data_input.h"
-#include "interfaces/data_input_events.h"
+#include "interfaces/cache/data_input.h"
+#include "interfaces/cache/data_input_events.h"
+#include "interfaces/com/com_ptr.h"
 #include "plugin_support/com/unknown_base.h"
 #include "plugin_support/ranges/range_queue.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "download/tasks/content_ids/block_reader.h"
-#include "interfaces/file_io_system_events.h"
+#include "interfaces/cache/file_io_system_events.h"
 #include "plugin_support/com/unknown_base.h"
 #include "plugin_support/host_access/file_io_system.h"
 

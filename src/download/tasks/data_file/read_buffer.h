@@ -1,8 +1,8 @@
 #pragma once
 
 #include "download/tasks/data_file/data_io_transfer.h"
-#include "interfaces/data_input.h"
-#include "interfaces/data_input_events.h"
+#include "interfaces/cache/data_input.h"
+#include "interfaces/cache/data_input_events.h"
 #include "plugin_support/com/events_raiser.h"
 
 namespace ferrant {

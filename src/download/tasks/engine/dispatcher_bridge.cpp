@@ -1,7 +1,7 @@
 #include "download/tasks/engine/dispatcher_bridge.h"
 
-#include "interfaces/dispatcher_pipe_swap.h"
-#include "interfaces/resource.h"
+#include "interfaces/dispatcher/dispatcher_pipe_swap.h"
+#include "interfaces/dispatcher/resource.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/ranges/list_setters.h"
 

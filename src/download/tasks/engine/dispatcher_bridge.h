@@ -1,9 +1,9 @@
 #pragma once
 
 #include "download/tasks/range_types.h"
-#include "interfaces/com_ptr.h"
-#include "interfaces/dispatcher_bridge.h"
-#include "interfaces/download_dispatcher.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/dispatcher/dispatcher_bridge.h"
+#include "interfaces/dispatcher/download_dispatcher.h"
 
 #include <optional>
 #include <vector>

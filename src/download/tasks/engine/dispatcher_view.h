@@ -1,9 +1,9 @@
 #pragma once
 
 #include "download/tasks/correction/correct_error_manager.h"
-#include "interfaces/priority_ranges_getter.h"
-#include "interfaces/task_info_for_dispatcher.h"
-#include "interfaces/undownload_ranges_getter.h"
+#include "interfaces/dispatcher/priority_ranges_getter.h"
+#include "interfaces/dispatcher/task_info_for_dispatcher.h"
+#include "interfaces/dispatcher/undownload_ranges_getter.h"
 #include "plugin_support/com/unknown_base.h"
 
 #include <optional>

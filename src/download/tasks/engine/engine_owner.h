@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/p2sp_events.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/tasks/p2sp_events.h"
 
 #include <cstdint>
 #include <string>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "download/pipes/server_pipe.h"
-#include "interfaces/task_info_for_dispatcher.h"
+#include "interfaces/dispatcher/task_info_for_dispatcher.h"
 
 namespace ferrant {
 

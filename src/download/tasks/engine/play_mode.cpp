@@ -1,6 +1,6 @@
 #include "download/tasks/engine/play_mode.h"
 
-#include "interfaces/rix_control.h"
+#include "interfaces/dispatcher/rix_control.h"
 #include "plugin_support/host_access/setting.h"
 
 namespace ferrant {

@@ -2,7 +2,7 @@
 
 #include "download/tasks/content_ids/content_id_view.h"
 #include "download/tasks/data_file/connect_info_for_p2p.h"
-#include "interfaces/stat_object.h"
+#include "interfaces/servers/stat_object.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/host_access/setting.h"

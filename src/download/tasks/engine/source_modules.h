@@ -2,7 +2,7 @@
 
 #include "download/hub_protocol/hub_info.h"
 #include "download/tasks/engine/task_inputs.h"
-#include "interfaces/peer_modules.h"
+#include "interfaces/tasks/peer_modules.h"
 
 namespace ferrant {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/speed_limit.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/frame/speed_limit.h"
 
 namespace ferrant {
 

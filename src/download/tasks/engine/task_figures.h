@@ -6,8 +6,8 @@
 #include "download/tasks/records/task_parameters.h"
 #include "download/tasks/reports/res_gather.h"
 #include "download/tasks/search/p2s_res_searcher.h"
-#include "interfaces/task.h"
-#include "interfaces/task_info_for_dispatcher.h"
+#include "interfaces/dispatcher/task_info_for_dispatcher.h"
+#include "interfaces/tasks/task.h"
 
 #include <vector>
 

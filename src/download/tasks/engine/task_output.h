@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/data_output.h"
+#include "interfaces/cache/data_output.h"
 #include "plugin_support/com/unknown_base.h"
 
 namespace ferrant {

@@ -1,8 +1,8 @@
 // The channel on which a task tells its client what it is doing.
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/connect_info.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/host/connect_info.h"
 
 #include <cstdint>
 #include <string>

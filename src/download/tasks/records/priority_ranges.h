@@ -1,7 +1,7 @@
 #pragma once
 
 #include "download/tasks/range_types.h"
-#include "interfaces/priority_ranges_getter.h"
+#include "interfaces/dispatcher/priority_ranges_getter.h"
 #include "plugin_support/ranges/list_setters.h"
 
 namespace ferrant {

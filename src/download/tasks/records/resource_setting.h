@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/unknown.h"
+#include "interfaces/com/unknown.h"
 #include "plugin_support/com/lock.h"
 #include "plugin_support/url/proxy_info.h"
 #include "plugin_support/url/url_record.h"

@@ -3,7 +3,7 @@
 #include "download/tasks/service/service_events.h"
 #include "download/tasks/sub_task/sub_task_parameters.h"
 #include "download/tasks/task/inner_task.h"
-#include "interfaces/p2sp.h"
+#include "interfaces/tasks/p2sp.h"
 #include "plugin_support/com/unknown_base.h"
 
 namespace ferrant {

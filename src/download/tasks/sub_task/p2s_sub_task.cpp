@@ -2,7 +2,7 @@
 
 #include "download/pipes/pipe_messages.h"
 #include "download/tasks/sub_task/pipe_answers.h"
-#include "interfaces/task.h"
+#include "interfaces/tasks/task.h"
 
 namespace ferrant {
 

@@ -5,7 +5,7 @@
 #include "download/tasks/engine/p2sp_task_info.h"
 #include "download/tasks/engine/speed_limit_adapter.h"
 #include "download/tasks/records/connect_info.h"
-#include "interfaces/sub_task.h"
+#include "interfaces/tasks/sub_task.h"
 #include "plugin_support/com/events_raiser.h"
 #include "plugin_support/com/unknown_base.h"
 

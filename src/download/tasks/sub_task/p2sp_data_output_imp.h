@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/data_output.h"
+#include "interfaces/cache/data_output.h"
+#include "interfaces/com/com_ptr.h"
 #include "platform/com/com_object.h"
 
 namespace ferrant {

@@ -2,7 +2,7 @@
 
 #include "download/tasks/sub_task/p2sp_sub_task_imp.h"
 #include "download/tasks/task/frame_gate.h"
-#include "interfaces/p2p_query_res_param.h"
+#include "interfaces/tasks/p2p_query_res_param.h"
 
 namespace ferrant {
 

@@ -3,7 +3,7 @@
 
 #include "download/tasks/engine/speed_limit_adapter.h"
 #include "download/tasks/records/connect_info.h"
-#include "interfaces/data_output.h"
+#include "interfaces/cache/data_output.h"
 
 #include <cstdint>
 

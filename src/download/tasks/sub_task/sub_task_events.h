@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/sub_task.h"
+#include "interfaces/tasks/sub_task.h"
 #include "plugin_support/com/events_raiser.h"
 
 namespace ferrant {

@@ -4,9 +4,9 @@
 #include "download/tasks/content_ids/content_id_view.h"
 #include "download/tasks/records/connect_info.h"
 #include "download/tasks/records/resource_setting.h"
-#include "interfaces/data_output.h"
-#include "interfaces/dispatcher_bridge.h"
-#include "interfaces/speed_limit.h"
+#include "interfaces/cache/data_output.h"
+#include "interfaces/dispatcher/dispatcher_bridge.h"
+#include "interfaces/frame/speed_limit.h"
 #include "plugin_support/url/url_record.h"
 
 namespace ferrant {

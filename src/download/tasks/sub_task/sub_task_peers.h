@@ -2,7 +2,7 @@
 
 #include "download/tasks/sub_task/sub_task_events.h"
 #include "download/tasks/sub_task/sub_task_parameters.h"
-#include "interfaces/peer_modules.h"
+#include "interfaces/tasks/peer_modules.h"
 
 #include <array>
 

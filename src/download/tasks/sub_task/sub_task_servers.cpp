@@ -1,6 +1,6 @@
 #include "download/tasks/sub_task/sub_task_servers.h"
 
-#include "interfaces/task.h"
+#include "interfaces/tasks/task.h"
 
 namespace ferrant {
 namespace {

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/dispatcher_bridge_getter.h"
-#include "interfaces/p2p_query_res_param.h"
-#include "interfaces/p2sp_task.h"
-#include "interfaces/stat_object.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/dispatcher/dispatcher_bridge_getter.h"
+#include "interfaces/servers/stat_object.h"
+#include "interfaces/tasks/p2p_query_res_param.h"
+#include "interfaces/tasks/p2sp_task.h"
 
 namespace ferrant {
 

@@ -2,7 +2,7 @@
 
 #include "download/pipes/server_protocols.h"
 #include "download/tasks/task/p2sp_task.h"
-#include "interfaces/media_module.h"
+#include "interfaces/tasks/media_module.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_ex.h"
 

@@ -2,8 +2,8 @@
 
 #include "download/tasks/task/frame_gate.h"
 #include "download/tasks/task/task_request.h"
-#include "interfaces/com_ptr.h"
-#include "interfaces/p2sp_task.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/tasks/p2sp_task.h"
 
 #include <optional>
 

@@ -2,9 +2,9 @@
 
 #include "download/tasks/task/task_events.h"
 #include "download/tasks/task/task_request.h"
-#include "interfaces/dispatcher_bridge_getter.h"
-#include "interfaces/p2p_query_res_param.h"
-#include "interfaces/stat_object.h"
+#include "interfaces/dispatcher/dispatcher_bridge_getter.h"
+#include "interfaces/servers/stat_object.h"
+#include "interfaces/tasks/p2p_query_res_param.h"
 #include "plugin_support/com/unknown_base.h"
 
 namespace ferrant {

@@ -2,8 +2,8 @@
 
 #include "download/tasks/task/forwarding_task.h"
 #include "download/tasks/task/inner_task.h"
-#include "interfaces/p2sp_events.h"
-#include "interfaces/p2sp_task_events.h"
+#include "interfaces/tasks/p2sp_events.h"
+#include "interfaces/tasks/p2sp_task_events.h"
 #include "plugin_support/com/events_raiser.h"
 #include "plugin_support/com/unknown_base.h"
 

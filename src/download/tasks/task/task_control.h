@@ -2,7 +2,7 @@
 
 #include "download/tasks/engine/p2s_task_event_handler.h"
 #include "download/tasks/task/frame_gate.h"
-#include "interfaces/p2sp_task.h"
+#include "interfaces/tasks/p2sp_task.h"
 
 #include <optional>
 

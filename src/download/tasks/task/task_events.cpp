@@ -2,7 +2,7 @@
 
 #include "download/hub_protocol/hub_info.h"
 #include "download/tasks/content_ids/content_id_view.h"
-#include "interfaces/rix_controller.h"
+#include "interfaces/tasks/rix_controller.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_ex.h"
 

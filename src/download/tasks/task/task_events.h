@@ -2,7 +2,7 @@
 
 #include "download/tasks/engine/engine_owner.h"
 #include "download/tasks/task/task_control.h"
-#include "interfaces/p2sp_task_events.h"
+#include "interfaces/tasks/p2sp_task_events.h"
 #include "plugin_support/com/events_raiser.h"
 
 namespace ferrant {

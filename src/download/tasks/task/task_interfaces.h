@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/p2sp_task.h"
+#include "interfaces/tasks/p2sp_task.h"
 #include "platform/com/com_object.h"
 
 namespace ferrant {

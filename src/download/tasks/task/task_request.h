@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/tag_string.h"
+#include "interfaces/com/tag_string.h"
 
 #include <string>
 

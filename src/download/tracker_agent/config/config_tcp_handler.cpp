@@ -1,8 +1,8 @@
 #include "download/tracker_agent/config/config_tcp_handler.h"
 
 #include "download/tracker_agent/config/peer_conf.h"
-#include "interfaces/peer_info_service.h"
-#include "interfaces/zu_statistics.h"
+#include "interfaces/servers/peer_info_service.h"
+#include "interfaces/servers/zu_statistics.h"
 #include "platform/error.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/host_access/setting.h"

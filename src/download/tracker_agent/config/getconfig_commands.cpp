@@ -1,6 +1,6 @@
 #include "download/tracker_agent/config/getconfig_commands.h"
 
-#include "interfaces/peer_info_service.h"
+#include "interfaces/servers/peer_info_service.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/host_access/setting.h"

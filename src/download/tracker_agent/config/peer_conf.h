@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/peer_conf.h"
+#include "interfaces/host/peer_conf.h"
 #include "plugin_support/host_access/stored_values.h"
 
 namespace corvale {

@@ -1,8 +1,8 @@
 // Callers' commands, in the framing of the sender that they are given to.
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/command.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/servers/command.h"
 #include "plugin_support/wire/cmd.h"
 
 #include <memory>

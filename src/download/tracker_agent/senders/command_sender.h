@@ -2,7 +2,7 @@
 
 #include "download/tracker_agent/senders/caller_command.h"
 #include "download/tracker_agent/transport/tcp_transport.h"
-#include "interfaces/command_sender.h"
+#include "interfaces/servers/command_sender.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/base/failure_log.h"
 #include "plugin_support/framework_client/frame_mailbox.h"

@@ -2,7 +2,7 @@
 
 #include "download/tracker_agent/senders/command_sender.h"
 #include "download/tracker_agent/transport/agent_proxy.h"
-#include "interfaces/proxy_record.h"
+#include "interfaces/frame/proxy_record.h"
 #include "plugin_support/base/exceptions.h"
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/host_access/setting.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/p2p_statistic.h"
+#include "interfaces/servers/p2p_statistic.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/base/speed_calculator.h"
 #include "plugin_support/ranges/range_queue.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "download/tracker_agent/transport/command_transport.h"
-#include "interfaces/asyn_udp_socket.h"
+#include "interfaces/frame/asyn_udp_socket.h"
 #include "plugin_support/framework_client/asyn_dns.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
 #include "plugin_support/framework_client/timeout_handler.h"

@@ -1,6 +1,6 @@
 #include "sync_engine/session/config/proxy_settings.h"
 
-#include "interfaces/back_agent.h"
+#include "interfaces/servers/back_agent.h"
 #include "platform/net/network.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/host_access/setting.h"

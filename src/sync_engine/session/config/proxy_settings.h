@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/proxy_record.h"
+#include "interfaces/frame/proxy_record.h"
 #include "plugin_support/url/proxy_choice.h"
 
 #include <mutex>

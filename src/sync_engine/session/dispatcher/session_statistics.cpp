@@ -1,6 +1,6 @@
 #include "sync_engine/session/dispatcher/session_statistics.h"
 
-#include "interfaces/zu_statistics.h"
+#include "interfaces/servers/zu_statistics.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/machine/product_key.h"

@@ -1,6 +1,6 @@
 #include "sync_engine/session/dispatcher/speed_limits.h"
 
-#include "interfaces/halvesta.h"
+#include "interfaces/sync/halvesta.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/host_access/stat_data.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "interfaces/com_ptr.h"
-#include "interfaces/speed_limit.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/frame/speed_limit.h"
 #include "sync_engine/state/preferences/ini_file.h"
 #include "sync_engine/state/preferences/pref_cache.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/halvesta_events.h"
+#include "interfaces/sync/halvesta_events.h"
 #include "plugin_support/com/events_raiser.h"
 
 #include <string>

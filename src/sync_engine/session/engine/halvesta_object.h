@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/halvesta.h"
+#include "interfaces/sync/halvesta.h"
 #include "plugin_support/framework_client/frame_calls.h"
 #include "sync_engine/session/engine/engine_events.h"
 

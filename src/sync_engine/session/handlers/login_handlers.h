@@ -2,7 +2,7 @@
 // Each ignores `send` while it is busy.
 #pragma once
 
-#include "interfaces/halvesta_events.h"
+#include "interfaces/sync/halvesta_events.h"
 #include "sync_engine/session/commands/session_commands.h"
 #include "sync_engine/session/handlers/command_handler.h"
 #include "sync_engine/session/handlers/connect_tester.h"

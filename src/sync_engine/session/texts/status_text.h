@@ -1,7 +1,7 @@
 // What the tray shows of the engine's work.
 #pragma once
 
-#include "interfaces/halvesta_events.h"
+#include "interfaces/sync/halvesta_events.h"
 #include "sync_engine/session/texts/locale_module.h"
 
 namespace halvesta {

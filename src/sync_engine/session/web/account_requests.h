@@ -2,7 +2,7 @@
 // callback may start the next request or destroy the handler, and may come before `start` returns.
 #pragma once
 
-#include "interfaces/halvesta_events.h"
+#include "interfaces/sync/halvesta_events.h"
 #include "plugin_support/base/failure_log.h"
 #include "sync_engine/session/web/http_data_handler.h"
 

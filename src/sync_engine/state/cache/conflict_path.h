@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/threads/clock.h"
-#include "sync_engine/base/file_path.h"
+#include "sync_engine/base/files/file_path.h"
 #include "sync_engine/session/texts/locale_module.h"
 
 namespace halvesta {

@@ -3,7 +3,7 @@
 #include "platform/error.h"
 #include "platform/files/directory.h"
 #include "platform/files/file.h"
-#include "sync_engine/base/file_util.h"
+#include "sync_engine/base/files/file_util.h"
 #include "sync_engine/state/paths/path_filter.h"
 
 namespace halvesta {

@@ -1,7 +1,7 @@
 #include "sync_engine/state/changes/change_queue.h"
 
 #include "platform/error.h"
-#include "sync_engine/base/file_handle.h"
+#include "sync_engine/base/files/file_handle.h"
 #include "sync_engine/state/changes/disk_view.h"
 
 namespace halvesta {

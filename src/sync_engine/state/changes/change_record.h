@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sync_engine/base/file_util.h"
+#include "sync_engine/base/files/file_util.h"
 #include "sync_engine/state/tree/file_node.h"
 
 namespace halvesta {

@@ -1,13 +1,13 @@
 #include "sync_engine/state/icons/file_icon.h"
 
-#include "interfaces/icon_pipe.h"
+#include "interfaces/sync/icon_pipe.h"
 #include "platform/debug_text.h"
 #include "platform/error.h"
 #include "platform/files/directory.h"
 #include "platform/files/path.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/wire/byte_stream.h"
-#include "sync_engine/base/file_tools.h"
+#include "sync_engine/base/files/file_tools.h"
 #include "sync_engine/state/paths/path_filter.h"
 
 #include <algorithm>

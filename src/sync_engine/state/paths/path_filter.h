@@ -1,7 +1,7 @@
 // Which names are never synced, and which paths another client could not have.
 #pragma once
 
-#include "sync_engine/base/file_path.h"
+#include "sync_engine/base/files/file_path.h"
 
 namespace halvesta {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sync_engine/base/file_path.h"
+#include "sync_engine/base/files/file_path.h"
 
 namespace halvesta {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/transfer_item.h"
+#include "interfaces/sync/transfer_item.h"
 
 #include <cstdint>
 #include <map>

@@ -1,7 +1,7 @@
 // Turning the journal's rows into nodes. States are not stored; they follow from the other columns.
 #pragma once
 
-#include "sync_engine/base/sql_statement.h"
+#include "sync_engine/base/sql/sql_statement.h"
 #include "sync_engine/state/tree/file_node.h"
 
 namespace halvesta {

@@ -2,8 +2,8 @@
 
 #include "platform/debug_text.h"
 #include "platform/files/file.h"
-#include "sync_engine/base/file_util.h"
-#include "sync_engine/base/sql_transaction.h"
+#include "sync_engine/base/files/file_util.h"
+#include "sync_engine/base/sql/sql_transaction.h"
 #include "sync_engine/state/account_files.h"
 
 namespace halvesta {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "sync_engine/base/file_path.h"
-#include "sync_engine/base/sql_statement.h"
+#include "sync_engine/base/files/file_path.h"
+#include "sync_engine/base/sql/sql_statement.h"
 #include "sync_engine/state/stores/store_owner.h"
 
 #include <functional>

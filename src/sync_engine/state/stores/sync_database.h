@@ -1,7 +1,7 @@
 #pragma once
 
 #include "plugin_support/framework_client/asyn_message_handler.h"
-#include "sync_engine/base/file_path.h"
+#include "sync_engine/base/files/file_path.h"
 #include "sync_engine/base/time_value.h"
 #include "sync_engine/state/stores/store_owner.h"
 #include "sync_engine/state/tree/file_node.h"

@@ -1,7 +1,7 @@
 // What the engine knows about one path of the sync folder: a local side and a server side.
 #pragma once
 
-#include "interfaces/icon_pipe.h"
+#include "interfaces/sync/icon_pipe.h"
 #include "sync_engine/base/block.h"
 #include "sync_engine/state/paths/path_key.h"
 #include "sync_engine/state/tree/pending_details.h"

@@ -1,6 +1,6 @@
 #include "sync_engine/transfer/download/download_task.h"
 
-#include "interfaces/p2sp_events.h"
+#include "interfaces/tasks/p2sp_events.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/base/assertion.h"
 #include "plugin_support/com/plugin_object.h"

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "interfaces/p2sp.h"
-#include "interfaces/p2sp_task.h"
+#include "interfaces/tasks/p2sp.h"
+#include "interfaces/tasks/p2sp_task.h"
 #include "plugin_support/base/speed_calculator.h"
 #include "plugin_support/framework_client/timeout_handler.h"
 #include "plugin_support/url/proxy_info.h"
 #include "plugin_support/url/url_record.h"
-#include "sync_engine/base/file_path.h"
+#include "sync_engine/base/files/file_path.h"
 
 namespace halvesta {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/transfer_item.h"
+#include "interfaces/sync/transfer_item.h"
 #include "sync_engine/base/background_worker.h"
 #include "sync_engine/state/stores/sync_database.h"
 #include "sync_engine/transfer/download/download_queue.h"

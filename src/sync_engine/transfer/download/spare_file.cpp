@@ -2,7 +2,7 @@
 
 #include "platform/error.h"
 #include "platform/files/file.h"
-#include "sync_engine/base/file_handle.h"
+#include "sync_engine/base/files/file_handle.h"
 #include "sync_engine/state/hashing/file_hasher.h"
 
 namespace halvesta {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sync_engine/base/file_util.h"
+#include "sync_engine/base/files/file_util.h"
 #include "sync_engine/state/paths/sync_folder.h"
 
 #include <functional>

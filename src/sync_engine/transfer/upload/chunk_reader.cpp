@@ -1,6 +1,6 @@
 #include "sync_engine/transfer/upload/chunk_reader.h"
 
-#include "sync_engine/base/file_handle.h"
+#include "sync_engine/base/files/file_handle.h"
 #include "sync_engine/state/changes/disk_view.h"
 #include "sync_engine/state/hashing/content_id.h"
 

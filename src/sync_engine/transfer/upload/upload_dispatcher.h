@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/transfer_item.h"
+#include "interfaces/sync/transfer_item.h"
 #include "sync_engine/state/tree/sync_state.h"
 #include "sync_engine/transfer/upload/post_block_file_handler.h"
 #include "sync_engine/transfer/upload/upload_checker.h"

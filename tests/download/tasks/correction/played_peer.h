@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/resource.h"
+#include "interfaces/dispatcher/resource.h"
 #include "platform/com/com_object.h"
 #include "plugin_support/com/string_setter.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "interfaces/connect_info.h"
+#include "interfaces/host/connect_info.h"
 #include "platform/com/com_object.h"
 
 #include <vector>

@@ -1,7 +1,7 @@
 // A sub-task beside the optional module that downloads from peers.
 #include "download/tasks/content_ids/sample_file.h"
 #include "download/tasks/sub_task/sub_task_rig.h"
-#include "interfaces/peer_modules.h"
+#include "interfaces/tasks/peer_modules.h"
 
 namespace ferrant {
 namespace {

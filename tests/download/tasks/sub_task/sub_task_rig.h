@@ -4,9 +4,9 @@
 #include "download/hub/test_hub.h"
 #include "download/player/running_host.h"
 #include "download/tasks/service/p2sp_download.h"
-#include "interfaces/error_correct.h"
-#include "interfaces/priority_ranges_getter.h"
-#include "interfaces/undownload_ranges_getter.h"
+#include "interfaces/dispatcher/error_correct.h"
+#include "interfaces/dispatcher/priority_ranges_getter.h"
+#include "interfaces/dispatcher/undownload_ranges_getter.h"
 #include "peers/scripted_http_server.h"
 #include "plugin_support/com/string_ex.h"
 

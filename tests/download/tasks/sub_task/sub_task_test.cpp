@@ -3,7 +3,7 @@
 #include "download/tasks/content_ids/sample_file.h"
 #include "download/tasks/engine/dispatcher_bridge.h"
 #include "download/tasks/sub_task/sub_task_rig.h"
-#include "interfaces/url_classifier.h"
+#include "interfaces/tasks/url_classifier.h"
 
 #include <random>
 

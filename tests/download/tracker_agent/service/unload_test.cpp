@@ -1,10 +1,10 @@
 // The host ends while commands of every kind are under way and others wait behind them.
 #include "download/tracker_agent/service/agent_host.h"
 #include "download/tracker_agent/test_command.h"
-#include "interfaces/back_agent.h"
-#include "interfaces/update_ctrl.h"
-#include "interfaces/zu_data.h"
-#include "interfaces/zu_statistics.h"
+#include "interfaces/host/zu_data.h"
+#include "interfaces/servers/back_agent.h"
+#include "interfaces/servers/update_ctrl.h"
+#include "interfaces/servers/zu_statistics.h"
 #include "peers/service_peers.h"
 #include "support/known_peer.h"
 

@@ -1,6 +1,6 @@
 // Stands in for the tray program: runs the host, and calls the update control as it reads from standard
 // input. It prints what it learns.
-#include "interfaces/update_ctrl.h"
+#include "interfaces/servers/update_ctrl.h"
 #include "platform/ipc/window.h"
 #include "platform/text/text.h"
 #include "platform/threads/clock.h"

@@ -1,7 +1,7 @@
 // A library with two icon handlers that do what a test says.
 #include "scripted_handlers.h"
 
-#include "interfaces/shell_icon_overlay_identifier.h"
+#include "interfaces/desktop/shell_icon_overlay_identifier.h"
 #include "platform/com/com_object.h"
 
 #include <algorithm>

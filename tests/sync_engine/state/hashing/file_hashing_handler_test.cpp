@@ -3,7 +3,7 @@
 #include "framework/loaded_frame.h"
 #include "support/fast_clock.h"
 #include "support/scratch_folder.h"
-#include "sync_engine/base/file_util.h"
+#include "sync_engine/base/files/file_util.h"
 
 #include <gmock/gmock.h>
 #include <semaphore>

@@ -1,7 +1,7 @@
 // Downloads from the storage service, by the download service as it is built.
 #include "download/client/download_client.h"
 #include "download/tasks/content_ids/sample_file.h"
-#include "interfaces/speed_limit.h"
+#include "interfaces/frame/speed_limit.h"
 #include "peers/nginx_server.h"
 #include "peers/proxy_servers.h"
 #include "peers/test_authority.h"
