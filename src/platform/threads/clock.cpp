@@ -1,6 +1,5 @@
 #include "platform/threads/clock.h"
 
-#include "platform/assertion.h"
 #include "platform/error.h"
 #include "platform/threads/internal/real_duration.h"
 
@@ -82,7 +81,6 @@ void set_tick64(std::uint64_t now) {
 }
 
 void set_clock_rate(std::uint32_t rate) {
-    if (rate == 0) fail("the clock rate must be at least 1");
     const timespec now = uptime();
     const std::uint64_t current_tick = ticks_in(now) + tick_offset;
     clock_rate = rate;
@@ -91,6 +89,7 @@ void set_clock_rate(std::uint32_t rate) {
 
 std::chrono::nanoseconds real_duration(std::uint32_t ticks) {
     const std::uint32_t rate = clock_rate.load(std::memory_order_relaxed);
+    if (rate == 0) return std::chrono::years(1);
     return std::chrono::nanoseconds((ticks * nanoseconds_per_millisecond + rate - 1) / rate);
 }
 

@@ -16,7 +16,8 @@ void set_tick64(std::uint64_t now);
 
 // For tests: makes the tick run `rate` times as fast as real time, without a jump. Timeouts and periods given
 // to this layer count in ticks and shrink with it; calendar time, file times and the kernel's own timeouts
-// stay real. Call it only while no other thread uses the tick, so not while a frame runs.
+// stay real. With 0 the tick stands still, and only set_tick64 moves it. Call it only while no other thread
+// uses the tick, so not while a frame runs.
 void set_clock_rate(std::uint32_t rate);
 
 // Returns the real time that this many ticks take, for timers of other libraries.

@@ -83,6 +83,8 @@ public:
             if (!opened && (errno == EMFILE || errno == ENFILE)) return file_error(errno);
             if (!opened) return no_error; // an unreadable file may still be deleted
             if (!lock_for_change(opened.get())) return sharing_violation;
+            // The name may lead to another file by now, and the first one's id may be given to a new file.
+            if (fstat(opened.get(), &file) != 0) return file_error(errno);
             files_.push_back({id_of(file), std::move(opened)});
             if (name_refers_to(files_.back().descriptor.get(), entry.folder, entry.name, AT_SYMLINK_NOFOLLOW))
                 return no_error;

@@ -2,6 +2,7 @@
 
 #include "download/dispatcher/dispatcher_test.h"
 #include "download/dispatcher/normal/simulated_download.h"
+#include "support/fast_clock.h"
 
 namespace wendle {
 
@@ -40,6 +41,7 @@ private:
     void request(connection& line, range wanted, const simulated_link& link);
     void read();
 
+    const fast_clock stopped_{0}; // but for the steps of run_until
     const std::uint64_t start_tick_ = platform::tick64();
     std::uint64_t now_ = 0;
     const std::vector<simulated_link> links_;

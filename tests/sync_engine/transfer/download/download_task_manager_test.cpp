@@ -174,9 +174,10 @@ TEST(download_task_manager, gives_way_to_edits_during_a_download) {
         fs::remove(rig.folder.disk / "gone");
     };
     rig.start();
-    // Those of the same size wait until the change detection has seen and hashed them.
-    std::vector<std::string> looks{rig.next("look"), rig.next("look")};
-    EXPECT_THAT(looks, testing::UnorderedElementsAre("look /equal", "look /unknown"));
+    // Those of the same size wait until the change detection has seen and hashed them; it may be asked again.
+    std::set<std::string> looks;
+    while (looks.size() < 2) looks.insert(rig.next("look"));
+    EXPECT_THAT(looks, ElementsAre("look /equal", "look /unknown"));
     rig.record("/unknown", "My!");
     rig.record("/equal", "new");
     rig.next("downloaded");
