@@ -9,6 +9,7 @@ import random
 import socket
 import sys
 import threading
+from logging.handlers import RotatingFileHandler
 from pathlib import Path
 
 import switches
@@ -18,7 +19,7 @@ from contents import Contents
 from database import Database
 from file_server import FileServer
 from front import FILES, Front
-from notices import Notices
+from notices import IP_FREEBIND, Notices
 from switches import Switches
 from tree import Tree
 
@@ -30,39 +31,47 @@ halvesta_web_server_o={address}
 port_o={tcp}
 halvesta_ping_server_o={address}
 ping_udp_port_o={udp}"""
+LOG_SIZE = 1 << 20  # bytes, after which a log file is kept as the old one, in place of the one before
 
 
 def main():
     options = arguments()
-    logging.basicConfig(format="%(name)s: %(message)s")
     os.umask(0o077)  # the database holds the password digests
     options.folder.mkdir(parents=True, exist_ok=True)
-    lock = open(options.folder / "lock", "w")
+    lock = open(options.folder / "lock", "a")
     try:
         fcntl.flock(lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
     except BlockingIOError:
         sys.exit(f"another service runs in {options.folder}")
+    lock.truncate(0)
+    print(os.getpid(), file=lock, flush=True)
+    log = RotatingFileHandler(options.log, maxBytes=LOG_SIZE, backupCount=1) if options.log else logging.StreamHandler()
+    logging.basicConfig(format="%(name)s: %(message)s", handlers=[log])
 
     database = Database(options.folder / "service.db")
-    address = options.address
-    tcp = kept_port(database, "tcp", address, options.port, socket.SOCK_STREAM)
-    udp = kept_port(database, "udp", address, options.udp_port, socket.SOCK_DGRAM)
+    addresses = listening_addresses(options.address)
+    tcp = kept_port(database, "tcp", addresses, options.port, socket.SOCK_STREAM)
+    udp = kept_port(database, "udp", addresses, options.udp_port, socket.SOCK_DGRAM)
     accounts = Accounts(database)
     contents = Contents(options.folder, database)
     tree = Tree(database, contents, options.switches)
+    files = FileServer(accounts, tree, contents)
     try:
-        notices = Notices((address, udp), accounts, tree, options.switches)
-        commands = Commands(database, accounts, tree, contents, options.switches, f"http://{address}:{tcp}{FILES}?",
-                            notices.announce)
-        front = Front((address, tcp), accounts, commands, FileServer(accounts, tree, contents), options.switches,
-                      options.may_switch)
+        notices = Notices([(address, udp) for address in addresses], accounts, tree, options.switches)
+        fronts = []
+        for address in addresses:
+            # Clients remember the URL of the file server, so it has the address at which each one came.
+            commands = Commands(database, accounts, tree, contents, options.switches, f"http://{address}:{tcp}{FILES}?",
+                                notices.announce)
+            fronts.append(Front((address, tcp), accounts, commands, files, options.switches, options.may_switch))
     except OSError as error:
-        sys.exit(f"cannot use the ports {tcp} and {udp} of {address}: {error.strerror}")
+        sys.exit(f"cannot use the ports {tcp} and {udp} of {' and '.join(addresses)}: {error.strerror}")
 
-    threading.Thread(target=notices.serve, daemon=True).start()
-    print(CLIENT_SETTINGS.format(address=address, tcp=tcp, udp=udp), flush=True)
+    for serve in notices.serve, *(front.serve_forever for front in fronts[1:]):
+        threading.Thread(target=serve, daemon=True).start()
+    print(CLIENT_SETTINGS.format(address=options.address, tcp=tcp, udp=udp), flush=True)
     try:
-        front.serve_forever()
+        fronts[0].serve_forever()
     except KeyboardInterrupt:
         pass  # what was acknowledged is on disk
 
@@ -72,10 +81,12 @@ def arguments():
         prog="service", description="A storage service, for clients of this machine or of a trusted network.",
         epilog=switches.__doc__ + " ".join(switches.POINTS), formatter_class=argparse.RawDescriptionHelpFormatter)
     parser.add_argument("folder", type=Path, help="where accounts and files are kept; made when missing")
-    parser.add_argument("--address", type=one_address, default="127.0.0.1",
-                        help="the IPv4 address of this machine at which clients reach it (%(default)s)")
+    parser.add_argument("--address", type=ipv4_address, default="127.0.0.1",
+                        help="the IPv4 address of this machine at which clients reach it (%(default)s); those of this "
+                             "machine also reach it at 127.0.0.1")
     parser.add_argument("--port", type=int, help="TCP port; without it the folder's own, picked at its first start")
     parser.add_argument("--udp-port", type=int, help="UDP port, likewise")
+    parser.add_argument("--log", type=Path, help="a file for the log, which is bounded; without it, standard error")
     parser.add_argument("--quota", type=int, default=10 << 30, help="bytes that each account may hold (%(default)s)")
     parser.add_argument("--switch", action="append", default=[], metavar="LINE", help="a switch for tests, see below")
     parser.add_argument("--may-switch", action="store_true",
@@ -89,32 +100,43 @@ def arguments():
     return options
 
 
-def one_address(text):
+def ipv4_address(text):
     address = ipaddress.IPv4Address(text)
     if address.is_unspecified:
         raise argparse.ArgumentTypeError("clients are given this address, so it cannot be 0.0.0.0")
     return str(address)
 
 
-def kept_port(database, kind, address, wanted, protocol):
+def listening_addresses(address):
+    """Returns the address and 127.0.0.1, so that clients of this machine need not follow a change of its address."""
+    return [address] if ipaddress.IPv4Address(address).is_loopback else [address, "127.0.0.1"]
+
+
+def kept_port(database, kind, addresses, wanted, protocol):
     """Returns the port of this kind, stored for later starts: clients remember URLs that contain it."""
     with database as db:
         row = db.execute("SELECT port FROM ports WHERE kind = ?", (kind,)).fetchone()
-        port = wanted or (row[0] if row else free_port(address, protocol))
+        port = wanted or (row[0] if row else free_port(addresses, protocol))
         db.execute("INSERT OR REPLACE INTO ports VALUES (?, ?)", (kind, port))
     return port
 
 
-def free_port(address, protocol):
+def free_port(addresses, protocol):
     """Returns a free port outside the ephemeral range, so no connection takes it while the service is down."""
     for port in random.sample(range(20000, 32000), 100):
-        with socket.socket(socket.AF_INET, protocol) as probe:
-            try:
-                probe.bind((address, port))
-                return port
-            except OSError:
-                continue
-    sys.exit(f"no free port at {address}; is it an address of this machine?")
+        if all(is_free((address, port), protocol) for address in addresses):
+            return port
+    sys.exit(f"no free port at {addresses[0]}")
+
+
+def is_free(endpoint, protocol):
+    with socket.socket(socket.AF_INET, protocol) as probe:
+        try:
+            probe.setsockopt(socket.SOL_IP, IP_FREEBIND, 1)
+            probe.bind(endpoint)
+            return True
+        except OSError:
+            return False
 
 
 if __name__ == "__main__":

@@ -3,6 +3,7 @@
 import json
 import logging
 import re
+import socket
 import struct
 import sys
 import time
@@ -10,12 +11,14 @@ from hashlib import md5
 from http import HTTPStatus
 from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
 from pathlib import Path
+from socketserver import TCPServer
 from urllib.parse import quote, unquote_to_bytes, urlsplit
 
 import wire
 from commands import name_of
 from contents import CHUNK
 from file_server import result_body
+from notices import IP_FREEBIND
 from wire import Refused, Result, WireError
 
 FILES = "/f"  # path of the file server
@@ -44,6 +47,11 @@ class Front(ThreadingHTTPServer):
         self.files = files
         self.switches = switches
         self.may_switch = may_switch  # whether clients may set the switches
+
+    def server_bind(self):
+        # At log-in the network may not be up yet. The base class would also ask the DNS for the address's name.
+        self.socket.setsockopt(socket.SOL_IP, IP_FREEBIND, 1)
+        TCPServer.server_bind(self)
 
     def handle_error(self, request, client_address):
         error = sys.exc_info()[1]

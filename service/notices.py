@@ -1,6 +1,7 @@
 """The UDP port of the service: clients register here, and are notified when files of their account change."""
 
 import logging
+import select
 import socket
 import struct
 import threading
@@ -15,6 +16,7 @@ KEEP_ALIVE_ANSWER, NOTICE = 110, 112
 FORGOTTEN_AFTER = 300  # seconds without a keep-alive; clients send one every 45
 LAST_PAUSE = 32  # seconds; a notice is repeated after 1, 2, 4, ... up to this, then the client's own pings take over
 TICK = 0.5
+IP_FREEBIND = 15  # a socket option: the address may come later
 
 log = logging.getLogger("notices")
 
@@ -32,13 +34,14 @@ class Client:
 class Notices:
     """Notifies every live client of each new root version of its account, repeating until it acknowledges."""
 
-    def __init__(self, endpoint, accounts, tree, switches):
+    def __init__(self, endpoints, accounts, tree, switches):
         self._accounts = accounts
         self._tree = tree
         self._switches = switches
-        self._socket = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
-        self._socket.bind(endpoint)
-        self._socket.settimeout(TICK)
+        self._sockets = [socket.socket(socket.AF_INET, socket.SOCK_DGRAM) for _ in endpoints]
+        for each, endpoint in zip(self._sockets, endpoints):
+            each.setsockopt(socket.SOL_IP, IP_FREEBIND, 1)
+            each.bind(endpoint)
         self._lock = threading.Lock()
         # Files may have changed just before the service last ended. An up-to-date client ignores the notice.
         self._clients = {session: Client(user_id, address, time.monotonic(), notice=root_version, pause=1)
@@ -60,9 +63,8 @@ class Notices:
     def serve(self):
         while True:
             try:
-                self._receive(*self._socket.recvfrom(2048))
-            except TimeoutError:
-                pass
+                for each in select.select(self._sockets, [], [], TICK)[0]:
+                    self._receive(*each.recvfrom(2048, socket.MSG_DONTWAIT))
             except Refused as refusal:
                 log.warning("datagram: %s", refusal)
             except Exception:
@@ -130,9 +132,18 @@ class Notices:
         # With release id 0 a plain packet can never be mistaken for a scrambled one.
         packet = wire.Packet(code, sequence, user_id, peer_id, 0, body, release_id=0).pack()
         try:
-            self._socket.sendto(packet, address)
+            self._socket_to(address).sendto(packet, address)
         except OSError as error:
             log.warning("datagram to %s: %s", address, error)
+
+    def _socket_to(self, address):
+        """Returns the socket that the client at this address knows: the loopback one is for loopback addresses."""
+        return next((each for each in self._sockets if is_loopback(each.getsockname()) == is_loopback(address)),
+                    self._sockets[0])
+
+
+def is_loopback(endpoint):
+    return endpoint[0].startswith("127.")
 
 
 def read_datagram(datagram):

@@ -108,6 +108,14 @@ class LogIn(ServiceTest):
         self.assertEqual(anna.url, f"http://127.0.0.2:{self.service.port}/f?")
         self.link(anna).keep_alive()
 
+    def test_clients_of_the_same_computer_need_no_other_address(self):
+        self.service = RunningService("192.0.2.123")  # which need not be there yet
+        self.addCleanup(self.service.close)
+        self.service.address = "127.0.0.1"
+        anna = self.user()
+        self.assertEqual(anna.url, f"http://127.0.0.1:{self.service.port}/f?")
+        self.link(anna).keep_alive()
+
     def test_bare_commands(self):
         anna = self.user()
         with socket.create_connection(("127.0.0.1", self.service.port), TIMEOUT) as connection:
