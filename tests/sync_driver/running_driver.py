@@ -39,9 +39,11 @@ class Computer:
         self.set("ping_timer_setting_timeout", ping_period)
 
     def add_norvek(self):
-        """Adds the tray program. It finds its files beside its own, so it must not be a link."""
-        shutil.copy(self.built / "Norvek", self.programs)
-        (self.programs / "Resources").symlink_to(self.built / "Resources")
+        """Adds the tray program. It finds its files beside its own, so it must not be a link, nor its launcher."""
+        for name in "Norvek", "norvek-launcher":
+            shutil.copy(self.built / name, self.programs)
+        for name in "Resources", "service":
+            (self.programs / name).symlink_to(self.built / name)
 
     def set(self, key, value):
         """Adds a setting of the sync engine."""

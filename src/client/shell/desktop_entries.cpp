@@ -8,6 +8,7 @@
 #include "platform/desktop/desktop_entry.h"
 #include "platform/files/path.h"
 #include "platform/files/real_path.h"
+#include "platform/files/whole_file.h"
 #include "platform/process/module.h"
 #include "platform/settings/registry.h"
 #include "platform/text/text.h"
@@ -40,10 +41,25 @@ std::optional<std::string> start_command() {
     return native ? std::optional(platform::launcher_of(*native)) : std::nullopt;
 }
 
+// Returns whether an entry's text starts Norvek's program itself.
+bool starts_program(std::string_view text) {
+    return text.find("/Norvek quickmere_") != text.npos || text.find("/Norvek\" quickmere_") != text.npos;
+}
+
+platform::desktop_entry menu_entry(const std::string& start) {
+    platform::desktop_entry entry = entry_for({start, "quickmere_disk_startup"});
+    entry.categories = "Network;FileTransfer;";
+    return entry;
+}
+
+std::string desktop_folder() {
+    return to_utf8(QStandardPaths::writableLocation(QStandardPaths::DesktopLocation));
+}
+
 // Returns the desktop's own folder, as a Linux path, or an empty text if no icon may be put there. Users who
 // want none let the home stand for it.
 std::string folder_for_icons(std::string_view sync_folder) {
-    const std::string native = to_utf8(QStandardPaths::writableLocation(QStandardPaths::DesktopLocation));
+    const std::string native = desktop_folder();
     const auto folder = platform::from_native_path(native);
     const bool is_usable = folder && plugin_support::is_directory(*folder) &&
                            !platform::is_within(GetMostFreeFixedDrive(), *folder) &&
@@ -79,11 +95,25 @@ void ReplacePackageStart() {
     if (IsAutoStart() && command.find("-package") != command.npos) SetAutoStart(true);
 }
 
+void StartThroughLauncher() {
+    const auto start = start_command();
+    if (!start || !start->ends_with("/norvek-launcher")) return;
+    const auto starts = [](entry_folder folder, std::string_view file) {
+        return starts_program(platform::command_of_desktop_entry(folder, file));
+    };
+    if (IsAutoStart() && starts(entry_folder::autostart, autostart_file)) SetAutoStart(true);
+    if (starts(entry_folder::applications, entry_file()))
+        platform::write_desktop_entry(entry_folder::applications, entry_file(), menu_entry(*start));
+    const std::string icon = desktop_folder() + '/' + entry_file();
+    const auto path = platform::from_native_path(icon);
+    if (path && starts_program(platform::read_whole_file(*path).value_or("")))
+        platform::write_desktop_icon(icon, menu_entry(*start));
+}
+
 bool CreateShortcut(std::string_view sync_folder) {
     const auto start = start_command();
     if (!start) return false;
-    platform::desktop_entry entry = entry_for({*start, "quickmere_disk_startup"});
-    entry.categories = "Network;FileTransfer;";
+    const platform::desktop_entry entry = menu_entry(*start);
     if (const std::string desktop = folder_for_icons(sync_folder); !desktop.empty())
         platform::write_desktop_icon(desktop + '/' + entry_file(), entry);
     return platform::write_desktop_entry(entry_folder::applications, entry_file(), entry);

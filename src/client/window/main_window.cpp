@@ -167,6 +167,7 @@ void CQuickmereDlg::on_logged_in() {
     login_.stop();
     WriteFolderDesktopIni(program_.CurrentSyncFolder);
     CreateSendToShortcut(program_.CurrentSyncFolder);
+    StartThroughLauncher();
     icon_.SetTrayTooltip(to_qstring(program_.observer->LastSyncResult.get().text));
     program_.profile.SetUserSyncDir(program_.CurrentSyncFolder);
     program_.profile.SetUserFlag("Y");

@@ -25,10 +25,8 @@ OFFSCREEN_WARNINGS = re.compile(r"This plugin does not support .*\n|.* QPlatform
 class RunningNorvek(RunningDriver):
     """Controls are known by their ids, or by what stands on them. It waits for those that cannot be used yet."""
 
-    program = "Norvek"
-
-    def __init__(self, computer, *arguments):
-        self.computer = computer
+    def __init__(self, computer, *arguments, program="Norvek"):
+        self.computer, self.program = computer, program
         absent = "DISPLAY", "WAYLAND_DISPLAY", "DBUS_SESSION_BUS_ADDRESS"
         present = {"QT_QPA_PLATFORM": "offscreen", "QT_PLUGIN_PATH": computer.built,
                    "QT_QPA_GENERIC_PLUGINS": "remote_control", "PATH": f"{computer.programs}:{os.environ['PATH']}",

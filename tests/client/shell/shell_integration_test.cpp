@@ -40,7 +40,7 @@ TEST_F(shell_integration, starts_norvek_at_log_in_unless_the_user_has_switched_t
     EXPECT_TRUE(IsAutoStart());
     EXPECT_EQ(run.read_text("Norvek"), '"' + platform::program_path() + "\" quickmere_auto_startup");
     const std::string entry = content("autostart/norvek.desktop");
-    EXPECT_THAT(entry, HasSubstr("/client_tests quickmere_auto_startup\n"));
+    EXPECT_THAT(entry, HasSubstr("/norvek-launcher quickmere_auto_startup\n"));
     EXPECT_THAT(entry, HasSubstr("/Resources/zh-CN/Images/norvek-48.png\n"));
 
     settings_.write("autostart/norvek.desktop", entry + "Hidden=true\n");
@@ -64,7 +64,27 @@ TEST_F(shell_integration, replaces_the_start_of_an_installation_unless_it_is_dis
     }
     settings_.write(file, old);
     ReplacePackageStart();
-    EXPECT_THAT(content(file.c_str()), HasSubstr("/client_tests quickmere_auto_startup\n"));
+    EXPECT_THAT(content(file.c_str()), HasSubstr("/norvek-launcher quickmere_auto_startup\n"));
+}
+
+TEST_F(shell_integration, starts_through_the_launcher_whatever_started_the_program_itself) {
+    const scratch_folder desktop;
+    settings_.write("user-dirs.dirs", "XDG_DESKTOP_DIR=\"" + desktop.native().string() + "\"\n");
+    const std::string icon = desktop.native() / "norvek.desktop";
+    StartThroughLauncher();
+    EXPECT_FALSE(IsAutoStart());
+    EXPECT_FALSE(std::filesystem::exists(icon));
+
+    const std::string group = "[Desktop Entry]\nComment=mine\nExec=";
+    settings_.write("autostart/norvek.desktop", group + "/old/Norvek quickmere_auto_startup\n");
+    settings_.write("applications/norvek.desktop", group + "/my/own quickmere_disk_startup\n");
+    desktop.write("norvek.desktop", group + "\"/my programs/Norvek\" quickmere_disk_startup\n");
+    StartThroughLauncher();
+    const std::string autostart = content("autostart/norvek.desktop");
+    EXPECT_THAT(autostart, HasSubstr("/norvek-launcher quickmere_auto_startup\n"));
+    EXPECT_THAT(autostart, HasSubstr("Comment=mine\n"));
+    EXPECT_THAT(content("applications/norvek.desktop"), HasSubstr("Exec=/my/own quickmere_disk_startup\n"));
+    EXPECT_THAT(content_on_disk(icon), HasSubstr("/norvek-launcher quickmere_disk_startup\n"));
 }
 
 TEST_F(shell_integration, offers_norvek_in_the_menu_and_on_a_desktop_that_is_not_synced) {
@@ -86,7 +106,7 @@ TEST_F(shell_integration, offers_norvek_in_the_menu_and_on_a_desktop_that_is_not
         EXPECT_EQ(std::filesystem::remove(std::filesystem::path(folder) / "norvek.desktop"), has_icon)
             << folder;
         EXPECT_THAT(content("applications/norvek.desktop"),
-                    HasSubstr("/client_tests quickmere_disk_startup\n"));
+                    HasSubstr("/norvek-launcher quickmere_disk_startup\n"));
     }
 }
 
