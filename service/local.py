@@ -121,7 +121,7 @@ def warn_of_absent(address):
         try:
             probe.bind((address, 0))
         except OSError:
-            print(f"This computer does not have the address {address} now, at which others shall reach its storage service",
+            print(f"Other computers cannot reach the storage service: this one does not have the address {address} now",
                   file=sys.stderr)
 
 

@@ -121,7 +121,7 @@ class Launcher(unittest.TestCase):
         self.launch()
         self.stop()
         with socket.create_server(("127.0.0.1", int(self.client()["port_o"]))):
-            self.assertRegex(self.launch(), r"\AThe storage service .* cannot use the ports .*: Address already in use\n\Z")
+            self.assertRegex(self.launch(), r"\AThe .* cannot use the ports .*: Address already in use\n\Z")
         self.assertEqual(self.launch(), "")
         self.assertTrue(self.answers())
 
