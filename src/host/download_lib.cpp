@@ -8,6 +8,7 @@
 #include "interfaces/com/string_array_setter.h"
 #include "interfaces/frame/speed_limit.h"
 #include "platform/debug_text.h"
+#include "platform/error.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/base/assertion.h"
 #include "plugin_support/com/string_ex.h"
@@ -51,7 +52,11 @@ HRESULT CDownloadLib::start(std::string_view plugins) {
     plugins_.set_table(plugins.empty() ? read_plugin_table(*setting_, *stat_data_)
                                        : parse_plugin_list(plugins));
     framework_ = load_plugin_library(read_framework_entry(*setting_));
-    if (!framework_) return E_FAIL;
+    if (!framework_) {
+        platform::write_debug_text("the framework cannot be loaded: error " +
+                                   std::to_string(platform::last_error()));
+        return E_FAIL;
+    }
     start_tick_ = platform::tick();
     const HRESULT loaded = framework_->Load(this);
     if (failed(loaded)) return loaded;

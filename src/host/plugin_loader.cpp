@@ -2,6 +2,7 @@
 
 #include "host/stores/setting.h"
 #include "plugin_support/com/singleton.h"
+#include "plugin_support/text/hex.h"
 
 #include <algorithm>
 
@@ -90,7 +91,10 @@ HRESULT plugin_loader::load_here(const std::string& library) {
     if (is_forbidden(library)) return E_FAIL;
     unloaded_.remove_if([&](const loaded_plugin& plugin) { return plugin.name == library; });
     plugin_list loading;
-    if (!loading.emplace_back(library, load_plugin_library(entry)).library) return E_FAIL;
+    if (!loading.emplace_back(library, load_plugin_library(entry)).library) {
+        log_.note_failure(library + ", error " + std::to_string(platform::last_error()));
+        return E_FAIL;
+    }
 
     // List it before calling Load, whose requests may lead back to this plug-in.
     const auto plugin = loading.begin();
@@ -102,6 +106,8 @@ HRESULT plugin_loader::load_here(const std::string& library) {
 
     const plugin_support::scoped_lock guard(lock_);
     if (failed(result)) {
+        log_.note_failure(library + " refuses, result " +
+                          plugin_support::uint32_to_hex_be(static_cast<std::uint32_t>(result)));
         loading.splice(loading.end(), loaded_, plugin); // destroyed with this list
         return E_FAIL;
     }

@@ -2,6 +2,7 @@
 
 #include "host/plugin_library.h"
 #include "host/plugin_table.h"
+#include "plugin_support/base/failure_log.h"
 #include "plugin_support/com/lock.h"
 #include "plugin_support/framework_client/frame_calls.h"
 
@@ -59,6 +60,8 @@ private:
     // again or all plug-ins have unloaded: another thread, or a plug-in that requested its own unload, may
     // still be running their code.
     plugin_list unloaded_;
+
+    plugin_support::failure_log log_{"loading a plug-in"}; // frame thread only
 
     // Never held while a plug-in is called. Only the frame thread changes the list.
     mutable plugin_support::mutex lock_;

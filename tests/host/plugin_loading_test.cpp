@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <future>
+#include <syslog.h>
 #include <thread>
 
 namespace pindrel {
@@ -87,6 +88,21 @@ TEST(plugin_loading, forgets_a_plugin_that_fails) {
     EXPECT_TRUE(system.offers("finch"));
     EXPECT_EQ(system.host->Uninit(), S_OK);
     EXPECT_FALSE(platform::loaded_library_path("finch.dll"));
+}
+
+TEST(plugin_loading, logs_each_reason_for_a_failure_once) {
+    scripted_host system{{"finch", 0}, {"missing", 0}};
+    system.script->on_load["finch"] = [] { return E_FAIL; };
+    openlog("log", LOG_PERROR, LOG_USER);
+    testing::internal::CaptureStderr();
+    ASSERT_EQ(system.host->Init({}), S_OK);
+    EXPECT_FALSE(system.offers("missing"));
+    EXPECT_FALSE(system.offers("finch"));
+    const std::string lines = testing::internal::GetCapturedStderr();
+    openlog(nullptr, 0, LOG_USER);
+    EXPECT_EQ(system.host->Uninit(), S_OK);
+    EXPECT_EQ(lines, "log: loading a plug-in has failed: finch.dll refuses, result 80004005\n"
+                     "log: loading a plug-in has failed: missing.dll, error 126\n");
 }
 
 TEST(plugin_loading, tries_again_at_the_start_when_a_request_came_too_early) {

@@ -59,11 +59,9 @@ bool signed_store::delete_key(std::string_view section, std::string_view key) {
 bool signed_store::save() {
     const scoped_lock guard(lock_);
     if (!dirty_) return true;
-    if (unreadable_ && !set_unreadable_file_aside()) return false;
-    dirty_ = !platform::write_whole_file(kind_.file, encode(sections_));
-    if (dirty_)
-        platform::write_debug_text(kind_.file + " cannot be written: error " +
-                                   std::to_string(platform::last_error()));
+    dirty_ = (unreadable_ && !set_unreadable_file_aside()) ||
+             !platform::write_whole_file(kind_.file, encode(sections_));
+    dirty_ ? log_.note_failure("error " + std::to_string(platform::last_error())) : log_.note_success();
     return !dirty_;
 }
 
@@ -76,11 +74,18 @@ bool signed_store::set_unreadable_file_aside() {
 void signed_store::load() {
     const scoped_lock guard(lock_);
     const auto bytes = platform::read_whole_file(kind_.file);
-    if (!bytes) unreadable_ = !platform::means_missing(platform::last_error());
-    if (!bytes || bytes->empty()) return;
+    if (!bytes) {
+        const std::uint32_t error = platform::last_error();
+        unreadable_ = !platform::means_missing(error);
+        if (unreadable_)
+            platform::write_debug_text(kind_.file + " cannot be read: error " + std::to_string(error));
+        return;
+    }
+    if (bytes->empty()) return;
     if (auto sections = decode(*bytes)) {
         sections_ = std::move(*sections);
     } else {
+        platform::write_debug_text(kind_.file + " is corrupt, and its values are lost");
         dirty_ = true;
         save();
     }

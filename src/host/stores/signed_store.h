@@ -1,6 +1,7 @@
 #pragma once
 
 #include "host/stores/value_store.h"
+#include "plugin_support/base/failure_log.h"
 #include "plugin_support/com/lock.h"
 
 #include <map>
@@ -28,7 +29,7 @@ protected:
         std::string shadow; // the suffix that turns a section's name into its shadow's
         std::string salt;
     };
-    explicit signed_store(kind what) : kind_(std::move(what)) {}
+    explicit signed_store(kind what) : kind_(std::move(what)), log_("saving " + kind_.file) {}
     ~signed_store() = default;
 
     // Loads the file; the derived class's constructor calls this once. A file that cannot be read is later
@@ -47,6 +48,7 @@ private:
     value_sections sections_;
     bool dirty_ = false;
     bool unreadable_ = false; // the file exists but could not be read
+    plugin_support::failure_log log_;
 };
 
 } // namespace pindrel

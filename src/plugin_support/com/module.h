@@ -2,6 +2,7 @@
 #pragma once
 
 #include "interfaces/com/com_ptr.h"
+#include "platform/error.h"
 #include "platform/process/module.h"
 
 #include <cstdint>
@@ -17,15 +18,18 @@ bool create_instance_from_module(platform::handle module, const guid& class_id, 
 // Returns true if none of the library's objects is alive.
 bool module_can_unload(platform::handle module);
 
-// Owns an object together with the library that created it: both or neither. On destruction the library stays
-// loaded if any of its objects is still referenced.
+// Owns an object together with the library that created it: both or neither. If the object cannot be created,
+// platform::last_error() tells why. On destruction the library stays loaded if any of its objects is still
+// referenced.
 template <class I>
 class module_object {
 public:
     module_object() = default;
     module_object(std::string_view library, const guid& class_id) : module_(platform::load_library(library)) {
-        if (!module_ || !create_instance_from_module(module_.get(), class_id, I::iid, object_.out_void()))
-            module_.reset();
+        if (!module_ || create_instance_from_module(module_.get(), class_id, I::iid, object_.out_void()))
+            return;
+        module_.reset();
+        platform::set_last_error(platform::not_a_library);
     }
     module_object(module_object&&) = default;
     module_object& operator=(module_object&& other) noexcept {
