@@ -11,8 +11,4 @@ namespace plugin_support {
 std::string guid_to_string(const guid& id);
 guid string_to_guid(std::string_view text); // accepts either case; returns the zero GUID if malformed
 
-inline bool guid_equal(const guid& a, const guid& b) {
-    return a == b;
-}
-
 } // namespace plugin_support

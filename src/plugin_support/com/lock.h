@@ -7,6 +7,5 @@ namespace plugin_support {
 
 using mutex = std::recursive_mutex;
 using scoped_lock = std::lock_guard<mutex>;
-using mutex_lock = scoped_lock;
 
 } // namespace plugin_support

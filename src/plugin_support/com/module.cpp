@@ -68,16 +68,4 @@ std::string describe_interface_method(const IUnknown* object, std::size_t index)
     return text.data();
 }
 
-bool file_version_numbers(std::string_view file, std::uint16_t& major, std::uint16_t& minor,
-                          std::uint16_t& build, std::uint16_t& revision) {
-    const auto version = platform::read_file_version(file);
-    if (version) {
-        major = version->major;
-        minor = version->minor;
-        build = version->build;
-        revision = version->revision;
-    }
-    return version.has_value();
-}
-
 } // namespace plugin_support

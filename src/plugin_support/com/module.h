@@ -5,7 +5,6 @@
 #include "platform/error.h"
 #include "platform/process/module.h"
 
-#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -61,8 +60,5 @@ std::string module_file_name(const void* code);
 // Each describes the code behind an interface pointer, for diagnostics. The pointer may be dangling.
 std::string get_interface_module_name(const IUnknown* object);
 std::string describe_interface_method(const IUnknown* object, std::size_t index);
-
-bool file_version_numbers(std::string_view file, std::uint16_t& major, std::uint16_t& minor,
-                          std::uint16_t& build, std::uint16_t& revision);
 
 } // namespace plugin_support

@@ -59,9 +59,6 @@ inline void sha1_final(sha1_context& context, std::span<std::uint8_t, 20> digest
 inline void md5_init(md5_context& context) {
     context.init();
 }
-inline void md5_context_init(md5_context& context) {
-    context.init();
-}
 inline void md5_update(md5_context& context, const void* data, std::size_t length) {
     context.update(data, length);
 }

@@ -1,14 +1,15 @@
-// Reads the version stored in a program or library file. Returns false if it has none.
+// The version stored in a program or library file.
 #pragma once
 
-#include "plugin_support/com/module.h"
+#include <cstdint>
+#include <string>
+#include <string_view>
 
 namespace plugin_support {
 
-inline bool file_version(std::string_view path, std::uint16_t& major, std::uint16_t& minor,
-                         std::uint16_t& build, std::uint16_t& revision) {
-    return file_version_numbers(path, major, minor, build, revision);
-}
+// Returns false, leaving the numbers unchanged, if the file has no version.
+bool file_version(std::string_view path, std::uint16_t& major, std::uint16_t& minor, std::uint16_t& build,
+                  std::uint16_t& revision);
 
 // Returns the version as "1.0.0.1", or an empty string if the file has none.
 std::string file_version_string(std::string_view path);

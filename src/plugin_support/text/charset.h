@@ -37,12 +37,5 @@ std::string to_utf8(const std::string& text);
 inline std::string to_ansi(const std::string& text) {
     return to_utf8(text);
 }
-inline std::string to_utf8_2(const std::string& text) {
-    return to_utf8(text);
-}
-inline std::string to_ansi_2(const std::string& text) {
-    return to_ansi(text);
-}
-inline void utf8_to_ansi_inplace(std::string&) {}
 
 } // namespace plugin_support

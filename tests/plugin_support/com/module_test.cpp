@@ -39,7 +39,7 @@ TEST(module, describes_dangling_pointers_too) {
 TEST(guid_text, is_upper_case_in_braces) {
     const char* const text = "{D2D3CA33-E582-49E9-83D8-A7CBAC3BB187}";
     EXPECT_EQ(guid_to_string(string_to_guid("{d2d3ca33-e582-49e9-83d8-a7cbac3bb187}")), text);
-    EXPECT_TRUE(guid_equal(string_to_guid("D2D3CA33"), guid{}));
+    EXPECT_EQ(string_to_guid("D2D3CA33"), guid{});
 }
 
 } // namespace
