@@ -2,8 +2,6 @@
 
 #include "plugin_support/text/no_case.h"
 
-#include <algorithm>
-
 namespace plugin_support {
 namespace {
 
