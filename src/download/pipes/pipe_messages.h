@@ -15,7 +15,6 @@ enum pipe_message : std::uint32_t {
     message_pipe_size = 2,         // posted; a pipe_size_record. The pipe waits for the answer.
     message_end_of_stream = 3,     // posted; a pipe. A body without a length, or an empty one, is complete.
     message_redirect = 4,          // posted; a redirect_record. The pipe waits to be removed.
-    message_pipe_idle = 5,         // posted; a pipe
     message_pipe_closed = 6,       // posted; a pipe that has failed for good and waits to be removed
     message_resource_failed = 7,   // posted; no object. Also if nobody but the dispatcher knows why.
     message_get_limiter = 8,       // sent; an out-pointer
@@ -24,7 +23,6 @@ enum pipe_message : std::uint32_t {
     message_bytes_received = 17,   // sent; a pipe. Argument: the count, which its resource has added already.
     message_get_speed_limit = 18,  // sent; an ISpeedLimit**, which gets a reference
     message_get_output = 19,       // sent; an IDataOutput**, which gets a reference
-    message_dispatch_again = 108,  // posted; a pipe
 };
 
 struct pipe_size_record {
@@ -45,9 +43,7 @@ inline void free_pipe_message(std::uint32_t type, std::intptr_t object) {
     case message_pipe_size: delete reinterpret_cast<pipe_size_record*>(object); break;
     case message_redirect: delete reinterpret_cast<redirect_record*>(object); break;
     case message_end_of_stream:
-    case message_pipe_idle:
     case message_pipe_closed:
-    case message_dispatch_again:
         if (object != 0) reinterpret_cast<server_pipe*>(object)->Release();
         break;
     }

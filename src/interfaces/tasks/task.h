@@ -59,9 +59,9 @@ struct ITask : IUnknown {
     virtual HRESULT ReadConnectRecords(char* buffer, std::uint32_t size, std::uint32_t* used,
                                        std::int32_t* flag) = 0;
 
-    // Sets the limits of a class of sources, 0 to 2. Those of class 0 are the origin's: the seconds between
-    // retries, and the number of retries.
-    virtual HRESULT SetConnectionLimits(std::uint32_t index, std::int32_t second, std::int32_t first) = 0;
+    // Sets how often a source is tried again: the origin with index 0, a peer with 2. Nothing uses index 1.
+    virtual HRESULT SetConnectionLimits(std::uint32_t index, std::int32_t wait_seconds,
+                                        std::int32_t count) = 0;
     // Sets the proxy for the URLs of one url_protocol.
     virtual HRESULT SetProxy(std::uint32_t protocol, const proxy_record* proxy) = 0;
     // A negative policy keeps the caller's file name.

@@ -20,15 +20,6 @@ const content_id* bcids_info::find(std::uint32_t index) const {
     return found != entries_.end() ? &found->second : nullptr;
 }
 
-void bcids_info::copy_into(bcids_info& other, bool overwrite) const {
-    for (const auto& [index, bcid] : entries_) {
-        if (overwrite)
-            other.set(index, bcid);
-        else
-            other.add(index, bcid);
-    }
-}
-
 void bcids_info::erase_overlapping(const range_queue& ranges) {
     if (empty()) return;
     for (const range& r : ranges.ranges()) {

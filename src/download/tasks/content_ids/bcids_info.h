@@ -27,8 +27,6 @@ public:
     void set(std::uint32_t index, const content_id& bcid) { entries_.insert_or_assign(index, bcid); }
     // Like `set`, but a BCID that the block has already stays.
     void add(std::uint32_t index, const content_id& bcid) { entries_.try_emplace(index, bcid); }
-    // Copies every entry, by `set` with `overwrite` and by `add` without.
-    void copy_into(bcids_info& other, bool overwrite) const;
     void erase(std::uint32_t index) { entries_.erase(index); }
     // Erases the BCID of every block that one of the ranges touches.
     void erase_overlapping(const range_queue& ranges);

@@ -7,12 +7,10 @@ void hub_bcid_record::fill(std::int32_t level, std::span<const content_id> bcids
     if (!bcids.empty() && !same_blocks) bcids_ = bcids_info(block_size);
     for (std::uint32_t index = 0; index < bcids.size(); ++index) bcids_.add(index, bcids[index]);
     level_ = level;
-    discarded_ = false;
 }
 
 void hub_bcid_record::discard() {
     bcids_.clear();
-    discarded_ = true;
 }
 
 bool hub_bcid_record::has_bcids_for(std::uint64_t file_size, std::uint32_t block_size) const {

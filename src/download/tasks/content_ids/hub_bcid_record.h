@@ -30,7 +30,6 @@ public:
     // Gives the BCIDs up, because the task does not trust them. The level stays.
     void discard();
 
-    bool is_discarded() const { return discarded_; }
     bool has_bcids() const { return !bcids_.empty(); }
     // Returns true if the record has exactly one BCID for each block of a file with these sizes; with an
     // unknown file size (0), if it has any of this block size. Others would fail every block, so callers
@@ -46,7 +45,6 @@ public:
 private:
     bcids_info bcids_;
     std::int32_t level_ = gcid_from_peers;
-    bool discarded_ = false;
 };
 
 } // namespace ferrant

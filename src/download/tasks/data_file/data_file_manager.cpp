@@ -400,10 +400,6 @@ void data_file_manager::set_kind_other(std::string url, std::string referrer) {
     set_kind(source_kind::other);
 }
 
-void data_file_manager::set_kind_plain() {
-    if (handler_) set_kind(source_kind::plain);
-}
-
 void data_file_manager::set_kind(source_kind kind) {
     record_.kind = kind;
     if (!files_.saver()) return;

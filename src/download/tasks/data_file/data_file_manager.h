@@ -100,8 +100,6 @@ public:
         return handler_ ? handler_->get_verified_ranges() : range_queue();
     }
     bool is_verified(range r) const { return handler_ && handler_->get_verified_ranges().contains(r); }
-    std::size_t verified_bcid_count() const { return handler_ ? record_.verified_bcids.size() : 0; }
-    std::uint32_t verified_block_size() const { return handler_ ? record_.block_size() : 0; }
 
     // Error correction. Without a handler these do nothing.
 
@@ -131,7 +129,6 @@ public:
     // Record the source that the task has settled on.
     void set_kind_origin(std::string url, std::string referrer);
     void set_kind_other(std::string url, std::string referrer);
-    void set_kind_plain();
     bool is_origin_failed() const { return origin_failed_; }
     void set_origin_failed(bool failed) { origin_failed_ = failed; }
 

@@ -48,7 +48,6 @@ public:
     explicit CDataInput4Rix(IDataInput* buffer = nullptr) : forwarding_data_input("CDataInput4Rix", buffer) {}
 
     void set_read_buffer(IDataInput* buffer) { inner_ = buffer; }
-    void release_read_buffer() { inner_ = nullptr; }
 };
 
 // The data input of peers, which may only pass on verified bytes: its listeners are notified when the

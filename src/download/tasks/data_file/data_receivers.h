@@ -28,7 +28,6 @@ public:
     void hold_range(range r);
     void release_range(range r);
     void release_all();
-    const range_queue& held_ranges() const { return held_; }
     const range_list& held_list() const { return held_list_; } // as they were given
 
 private:

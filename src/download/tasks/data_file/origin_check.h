@@ -13,8 +13,7 @@ namespace ferrant {
 // with the first.
 class origin_check {
 public:
-    // The URL of the origin. An empty one switches the check off.
-    const std::string& get_check_source() const { return source_; }
+    // Sets the URL of the origin. An empty one switches the check off.
     void set_check_source(std::string url) { source_ = std::move(url); }
 
     // Notes a whole block from a source. Returns the origin's status if it is a repeated one from there.

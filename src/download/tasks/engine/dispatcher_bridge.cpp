@@ -1,15 +1,10 @@
 #include "download/tasks/engine/dispatcher_bridge.h"
 
-#include "interfaces/dispatcher/dispatcher_pipe_swap.h"
 #include "interfaces/dispatcher/resource.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/ranges/list_setters.h"
 
 namespace ferrant {
-
-HRESULT dispatcher_bridge::add_resources(const std::vector<IResource*>& resources) const {
-    return bridge_->AddResources(static_cast<std::uint32_t>(resources.size()), resources.data());
-}
 
 std::vector<com_ptr<IResource>> dispatcher_bridge::get_resources() const {
     std::vector<resource_handle> handles;
@@ -32,15 +27,6 @@ HRESULT dispatcher_bridge::dispatch_ranges(const range_queue& ranges) const {
 std::int32_t dispatcher_bridge::get_download_speed() const {
     std::int32_t speed = 0;
     return succeeded(bridge_->GetDownloadSpeed(&speed)) ? speed : 0;
-}
-
-bool dispatcher_bridge::supports_pipe_swap() const {
-    return static_cast<bool>(bridge_.as<IDispatcherPipeSwap>());
-}
-
-bool dispatcher_bridge::swap_pipe(IDataPipe& old_pipe, IDataPipe& new_pipe) const {
-    const auto swap = bridge_.as<IDispatcherPipeSwap>();
-    return swap && swap->SwapPipe(&old_pipe, &new_pipe) == S_OK;
 }
 
 std::optional<dispatcher_bridge> create_dispatcher_bridge(IErrorCorrect& error_correct,

@@ -18,21 +18,14 @@ public:
     IDispatcherBridge* get() const { return bridge_.get(); }
     IDispatcherBridge* operator->() const { return get(); }
 
-    HRESULT add_resources(const std::vector<IResource*>& resources) const;
     // Returns the resources that it knows, with a reference each.
     std::vector<com_ptr<IResource>> get_resources() const;
     // Closes every pipe. Releasing the dispatcher would not, while a client still holds it.
     void remove_all_resources() const;
 
     HRESULT dispatch_ranges(const range_queue& ranges) const;
-    // Returns false if the dispatcher does not know the pipe's resource.
-    bool attach_pipe(IDataPipe& pipe) const { return succeeded(bridge_->AddPipe(&pipe)); }
     // Returns bytes per second; 0 until the speed has been measured.
     std::int32_t get_download_speed() const;
-
-    bool supports_pipe_swap() const;
-    // Returns false if swaps are not supported or this one fails.
-    bool swap_pipe(IDataPipe& old_pipe, IDataPipe& new_pipe) const;
 
 private:
     com_ptr<IDispatcherBridge> bridge_;

@@ -51,8 +51,8 @@ void task_run::start_fetching() {
         (*dispatcher_)->SetOptionFlag(parameters_.is_prev_download);
     if (parameters_.mode == resource_mode::origin_only)
         report_state(info_.channel, state::single_source, url_for_log(origin().url()));
-    const class_limits retries = parameters_.resources.get_limits(resource_setting::dispatcher_class);
-    (*dispatcher_)->SetOriginRetry(retries.first, retries.second);
+    const retry_limits retries = parameters_.resources.get_retries(resource_setting::dispatcher_class);
+    (*dispatcher_)->SetOriginRetry(retries.count, retries.wait_seconds);
     origin().options.user_agent = parameters_.user_agent;
     apply_mode_value();
     sources_.set_limiter(engine_.download_limiter().get());
@@ -150,11 +150,6 @@ void task_run::on_pipe_message(std::uint32_t type, std::intptr_t object, std::in
     case message_pipe_size: {
         const auto& [pipe, size] = object_as<pipe_size_record>(object);
         return supervisor_.on_pipe_size(*pipe, size);
-    }
-    case message_pipe_idle:
-    case message_dispatch_again: {
-        auto& pipe = object_as<server_pipe>(object);
-        return supervisor_.on_pipe_size(pipe, pipe.resource().size());
     }
     case message_end_of_stream:
         has_learnt_size_from_end_ |= !file_.is_size_known();

@@ -34,21 +34,13 @@ void resource_info_ex::add_bytes(std::uint32_t index, std::uint64_t received, st
     resource_entry& entry = entries_[checked(index)];
     entry.received_bytes += received;
     entry.second_bytes += second;
-    totals_.received_bytes += received;
-    totals_.second_bytes += second;
+    totals_ += {received, second};
 }
 
 void resource_info_ex::raise_peak(std::uint32_t index, std::uint32_t connections) {
     const scoped_lock guard(lock_);
     std::uint32_t& peak = entries_[checked(index)].connection_peak;
     peak = std::max(peak, connections);
-}
-
-void resource_info_ex::set_pipe_values(std::uint32_t index, std::uint32_t first, std::uint32_t second) {
-    const scoped_lock guard(lock_);
-    resource_entry& entry = entries_[checked(index)];
-    entry.pipe_values[0] = first;
-    entry.pipe_values[1] = second;
 }
 
 resource_info_ex::totals resource_info_ex::get_totals() const {

@@ -20,7 +20,6 @@ struct resource_entry {
     std::uint64_t received_bytes = 0;
     std::uint64_t second_bytes = 0;
     std::uint32_t connection_peak = 0;
-    std::uint32_t pipe_values[2] = {}; // reported by its pipe when a response opens
 };
 
 // The figures of all sources of a task, in the order in which they were added. An entry keeps its index for
@@ -30,6 +29,12 @@ public:
     struct totals {
         std::uint64_t received_bytes = 0;
         std::uint64_t second_bytes = 0;
+
+        totals& operator+=(const totals& other) {
+            received_bytes += other.received_bytes;
+            second_bytes += other.second_bytes;
+            return *this;
+        }
     };
 
     // Borrows the mutex of the record that it is a part of.
@@ -44,7 +49,6 @@ public:
     void add_bytes(std::uint32_t index, std::uint64_t received, std::uint64_t second);
     // Stores the connection count if it is the highest so far.
     void raise_peak(std::uint32_t index, std::uint32_t connections);
-    void set_pipe_values(std::uint32_t index, std::uint32_t first, std::uint32_t second);
 
     // Returns the byte counts summed over all entries.
     totals get_totals() const;

@@ -22,10 +22,10 @@ auto& slot(Table& table, int index) {
 
 resource_setting::resource_setting(plugin_support::mutex& lock) : lock_(lock) {
     const std::int32_t step_count = module_setting.get_int("socket_buffer", "time_step_count", 4);
-    limits_.fill({.first = 36, .second = 5, .step_count = step_count});
-    limits_[peer_class] = {.first = module_setting.get_int("p2p", "retry_times", 9),
-                           .second = module_setting.get_int("p2p", "wait_seconds", 20),
-                           .step_count = module_setting.get_int("p2p", "step_count", step_count)};
+    retries_.fill({.count = 36, .wait_seconds = 5, .step_count = step_count});
+    retries_[peer_class] = {.count = module_setting.get_int("p2p", "retry_times", 9),
+                            .wait_seconds = module_setting.get_int("p2p", "wait_seconds", 20),
+                            .step_count = module_setting.get_int("p2p", "step_count", step_count)};
 }
 
 plugin_support::proxy_info resource_setting::get(int protocol) const {
@@ -46,16 +46,16 @@ HRESULT resource_setting::set_record(std::uint32_t protocol, const proxy_record*
     return S_OK;
 }
 
-class_limits resource_setting::get_limits(int source_class) const {
+retry_limits resource_setting::get_retries(int source_class) const {
     const scoped_lock guard(lock_);
-    return slot(limits_, source_class);
+    return slot(retries_, source_class);
 }
 
-void resource_setting::set_limits(int source_class, std::int32_t first, std::int32_t second) {
+void resource_setting::set_retries(int source_class, std::int32_t count, std::int32_t wait_seconds) {
     const scoped_lock guard(lock_);
-    class_limits& limits = slot(limits_, source_class);
-    limits.first = first;
-    limits.second = second;
+    retry_limits& retries = slot(retries_, source_class);
+    retries.count = count;
+    retries.wait_seconds = wait_seconds;
 }
 
 } // namespace ferrant

@@ -65,12 +65,6 @@ void CP2sSubTask::on_message(std::uint32_t type, std::intptr_t object, std::intp
         on_pipe_size(*pipe, size);
         break;
     }
-    case message_pipe_idle:
-    case message_dispatch_again: {
-        auto& pipe = *reinterpret_cast<server_pipe*>(object);
-        on_pipe_size(pipe, pipe.resource().size());
-        break;
-    }
     case message_redirect: on_redirect(*reinterpret_cast<redirect_record*>(object)); break;
     case message_pipe_closed: on_pipe_failed(*reinterpret_cast<server_pipe*>(object)); break;
     case message_bytes_received:

@@ -34,8 +34,8 @@ public:
                                std::int32_t* flag) override {
         return forward(&IP2spTask5::ReadConnectRecords, buffer, size, used, flag);
     }
-    HRESULT SetConnectionLimits(std::uint32_t index, std::int32_t second, std::int32_t first) override {
-        return forward(&IP2spTask5::SetConnectionLimits, index, second, first);
+    HRESULT SetConnectionLimits(std::uint32_t index, std::int32_t wait_seconds, std::int32_t count) override {
+        return forward(&IP2spTask5::SetConnectionLimits, index, wait_seconds, count);
     }
     HRESULT SetProxy(std::uint32_t protocol, const proxy_record* proxy) override {
         return forward(&IP2spTask5::SetProxy, protocol, proxy);

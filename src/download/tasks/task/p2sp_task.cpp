@@ -133,9 +133,9 @@ std::int32_t CP2spTask::IsRunning() {
 
 // Connections and sources.
 
-HRESULT CP2spTask::SetConnectionLimits(std::uint32_t index, std::int32_t second, std::int32_t first) {
+HRESULT CP2spTask::SetConnectionLimits(std::uint32_t index, std::int32_t wait_seconds, std::int32_t count) {
     if (index > resource_setting::peer_class) return E_INVALIDARG;
-    parameters_.resources.set_limits(static_cast<int>(index), first, second);
+    parameters_.resources.set_retries(static_cast<int>(index), count, wait_seconds);
     return S_OK;
 }
 

@@ -41,7 +41,7 @@ public:
     HRESULT ClearEventsHolder(IP2spEvents*) override { return SetEventsHolder(nullptr); }
 
     // Connections and sources.
-    HRESULT SetConnectionLimits(std::uint32_t index, std::int32_t second, std::int32_t first) override;
+    HRESULT SetConnectionLimits(std::uint32_t index, std::int32_t wait_seconds, std::int32_t count) override;
     HRESULT SetProxy(std::uint32_t protocol, const proxy_record* proxy) override;
     HRESULT SetSpeedLimit(std::uint32_t kind, ISpeedLimit* limit) override;
     HRESULT SetMode(std::int32_t mode) override;

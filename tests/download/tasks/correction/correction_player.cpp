@@ -3,6 +3,9 @@
 namespace ferrant {
 namespace {
 
+// What it posts to itself, beside the messages of pipes and files.
+enum player_message : std::uint32_t { message_dispatch = 1000, message_server_dies };
+
 com_ptr<server_resource> make_resource(std::size_t number) {
     plugin_support::url_record url;
     plugin_support::parse_url(number == 0 ? std::string(played_task::origin_url)
@@ -109,7 +112,7 @@ com_ptr<server_pipe> correction_player::make_pipe(IResource& resource) {
 std::string correction_player::read(std::size_t server, range wanted) {
     const lying_server& from = plan_.servers[server];
     if (from.dies_after && resource(server).received_bytes() >= *from.dies_after) {
-        post_message(message_dispatch_again, 0, static_cast<std::intptr_t>(server));
+        post_message(message_server_dies, 0, static_cast<std::intptr_t>(server));
         return {};
     }
     return version_of(server, {wanted.pos(), std::min(wanted.length(), 1 + random_() % 100'000)});
@@ -133,10 +136,10 @@ void correction_player::on_message(std::uint32_t type, std::intptr_t object, std
     case message_pipe_size: reinterpret_cast<pipe_size_record*>(object)->pipe->start_reading(); break;
     case message_bytes_received:
         if (reinterpret_cast<server_pipe*>(object)->ranges().ranges().empty())
-            post_message(message_pipe_idle, 0, 0);
+            post_message(message_dispatch, 0, 0);
         return;
-    case message_pipe_idle: dispatcher_->dispatch(); break;
-    case message_dispatch_again: store_.withdraw(resource(static_cast<std::size_t>(argument)).text()); break;
+    case message_dispatch: dispatcher_->dispatch(); break;
+    case message_server_dies: store_.withdraw(resource(static_cast<std::size_t>(argument)).text()); break;
     case message_resource_failed:
         if (end_ == ending::none && !resource(0).is_active()) act_on(corrector_.check_held_entries());
         break;

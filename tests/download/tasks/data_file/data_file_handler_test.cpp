@@ -41,7 +41,7 @@ TEST_F(task_blocks, that_were_accepted_are_checked_again_when_the_hub_answers_la
         write(block_0);
         write_wrong(block_1, "a");
     });
-    wait_until([&] { return files().verified_bcid_count() == 2; });
+    wait_until([&] { return files().record().verified_bcids.size() == 2; });
     run([&] {
         apply_right_bcids(size);
         EXPECT_EQ(files().get_verified_ranges().to_short_string(), text({block_0}));
@@ -54,7 +54,7 @@ TEST_F(task_blocks, ignore_hub_bcids_of_another_block_size_or_count) {
         files().apply_hub_bcids(gcid_from_one_server, std::vector<content_id>(4), 2 * block);
         write(block_0);
     });
-    wait_until([&] { return files().verified_bcid_count() == 1; });
+    wait_until([&] { return files().record().verified_bcids.size() == 1; });
     run([&] {
         files().apply_hub_bcids(gcid_from_one_server, std::vector<content_id>(3), block);
         write(range::between(block, size));
@@ -77,7 +77,7 @@ TEST_F(task_blocks, are_hashed_anew_with_another_block_size) {
         files().set_block_size(std::uint64_t{200} << 20);
         write({0, 3 * block});
     });
-    wait_until([&] { return files().verified_bcid_count() == 1; });
+    wait_until([&] { return files().record().verified_bcids.size() == 1; });
     run([&] {
         files().set_block_size(size);
         write(last_block);
@@ -90,7 +90,7 @@ TEST_F(task_blocks, lose_their_bcid_with_any_of_their_bytes) {
         write_wrong({100, 10});
         write({0, 2 * block});
     });
-    wait_until([&] { return files().verified_bcid_count() == 2; });
+    wait_until([&] { return files().record().verified_bcids.size() == 2; });
     run([&] {
         files().discard_ranges(range(100, 10));
         EXPECT_EQ(missing(), text({{100, 10}, after_block_1}));
@@ -280,7 +280,7 @@ TEST_F(task_blocks, that_cannot_be_read_back_are_reported) {
 
 TEST_F(task_blocks, whose_progress_cannot_be_saved_are_reported) {
     std::filesystem::rename(folder.native(), folder.native().string() + " moved");
-    run([&] { files().set_kind_plain(); });
+    run([&] { files().set_kind_origin({}, {}); });
     expect_file_result(file_operation::write_file, error_cannot_write);
     std::filesystem::rename(folder.native().string() + " moved", folder.native());
 }

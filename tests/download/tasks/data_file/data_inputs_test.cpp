@@ -60,7 +60,7 @@ TEST_F(data_inputs, follow_what_is_stored_and_discarded) {
 
         files().close_files(); // the input outlives the download
         EXPECT_EQ(read(input, {50, 10}), std::nullopt);
-        input.release_read_buffer();
+        input.set_read_buffer(nullptr);
         EXPECT_EQ(input.PreRead(0, 1), E_FAIL);
     });
 }

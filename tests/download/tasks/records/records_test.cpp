@@ -16,7 +16,7 @@ using testing::FieldsAre;
 TEST(task_parameters, take_their_defaults_from_the_settings) {
     const task_parameters plain({}, {});
     EXPECT_EQ(plain.small_size_limit, 262'144);
-    EXPECT_THAT(plain.resources.get_limits(resource_setting::peer_class), FieldsAre(9, 20, 4));
+    EXPECT_THAT(plain.resources.get_retries(resource_setting::peer_class), FieldsAre(9, 20, 4));
 
     plugin_support::create_setting(make_settings({{"file_size/reasonable_size", "3"},
                                                   {"dispatch/mode", "1"},
@@ -27,8 +27,8 @@ TEST(task_parameters, take_their_defaults_from_the_settings) {
     plugin_support::destroy_setting();
     EXPECT_EQ(configured.small_size_limit, 3072);
     EXPECT_EQ(configured.requested_dispatch_mode, dispatch_mode_play);
-    EXPECT_THAT(configured.resources.get_limits(resource_setting::dispatcher_class), FieldsAre(36, 5, 7));
-    EXPECT_THAT(configured.resources.get_limits(resource_setting::peer_class), FieldsAre(2, 20, 7));
+    EXPECT_THAT(configured.resources.get_retries(resource_setting::dispatcher_class), FieldsAre(36, 5, 7));
+    EXPECT_THAT(configured.resources.get_retries(resource_setting::peer_class), FieldsAre(2, 20, 7));
 }
 
 TEST(resource_setting, refuses_an_index_outside_its_tables) {
@@ -41,7 +41,7 @@ TEST(resource_setting, refuses_an_index_outside_its_tables) {
         EXPECT_EQ(failure_of([&] { resources.get(index); }), "resource_setting array index overflow");
         EXPECT_THROW(resources.set(index, {}), std::logic_error);
     }
-    EXPECT_THROW(resources.set_limits(3, 1, 1), std::logic_error);
+    EXPECT_THROW(resources.set_retries(3, 1, 1), std::logic_error);
 }
 
 TEST(resource_info_ex, keeps_figures_for_each_source_and_their_totals) {
@@ -54,9 +54,8 @@ TEST(resource_info_ex, keeps_figures_for_each_source_and_their_totals) {
     resources.add_bytes(1, 30, 2);
     resources.raise_peak(1, 5);
     resources.raise_peak(1, 4);
-    resources.set_pipe_values(1, 6, 7);
     resources.set_state(1, p2sp_resource::DOWNLOADING);
-    EXPECT_THAT(resources.get(1), FieldsAre(2, "b", 50, 3, 5, ElementsAre(6, 7)));
+    EXPECT_THAT(resources.get(1), FieldsAre(2, "b", 50, 3, 5));
     EXPECT_THAT(resources.get_totals(), FieldsAre(60, 3));
     EXPECT_EQ(resources.count_downloading(), 1);
     EXPECT_DEATH(resources.get(2), "index < sum_res_count");
