@@ -27,9 +27,13 @@ struct peer_download {
     IDataOutput* output;
     IUnknown* input_or_context; // an IDataInput for a task; what a sub-task's client gave it
     std::int32_t peer_value;    // of a task
-    std::int32_t flag;          // these three of a sub-task
+    std::int32_t flag;          // this and the next of a sub-task
     std::int32_t mode;
     std::int32_t uses_issue_hub;
+    // How often a peer is tried again, with how many seconds between two tries.
+    std::int32_t retry_count;
+    std::int32_t retry_wait;
+    std::int32_t step_count; // as the settings have it
 };
 
 // A module's part of one download.

@@ -61,6 +61,7 @@ public:
     HRESULT Reserved3() override { return E_NOTIMPL; }
     HRESULT CreateForTask(const peer_download* download, IPeerSubTask** part) override {
         told.push_back("make " + std::to_string(download->size));
+        EXPECT_EQ(download->retry_count, 9);
         *part = platform::make_object<played_part>(told).detach();
         return S_OK;
     }
@@ -96,6 +97,7 @@ protected:
 };
 
 TEST_F(a_task_with_modules, lets_them_take_part_once_the_hub_knows_the_file) {
+    parameters.connection_budget = 5;
     start_slowly();
     run([&] {
         EXPECT_EQ(engine->get_pipe_info().size(), 2u);
@@ -104,12 +106,16 @@ TEST_F(a_task_with_modules, lets_them_take_part_once_the_hub_knows_the_file) {
         EXPECT_EQ(engine->get_byte_totals().received_bytes, info.resources.get_totals().received_bytes + 7);
     });
     finish();
-    run([&] { EXPECT_EQ(engine->get_source_statistics().peer_module[0], 9); });
+    run([&] { // what a part has said last still counts
+        EXPECT_EQ(engine->get_source_statistics().peer_module[0], 9);
+        EXPECT_EQ(engine->get_byte_totals().received_bytes, info.resources.get_totals().received_bytes + 7);
+        EXPECT_EQ(info.connection_count, 3u); // the hub's first value
+    });
     ASSERT_EQ(hub.completions.size(), 1u);
     EXPECT_TRUE(hub.completions.front().peer_flag);
     const std::string size = std::to_string(content.size());
     EXPECT_THAT(peers->told,
-                ElementsAre("make " + size, "hub 3", "limit", "start", "stop", "complete " + size));
+                ElementsAre("make " + size, "hub 3", "limit", "limit", "start", "stop", "complete " + size));
     EXPECT_THAT(bt->told, IsEmpty()); // the file is too small for it
 }
 

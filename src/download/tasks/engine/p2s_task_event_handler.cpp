@@ -315,9 +315,12 @@ void p2s_task_event_handler::set_dispatch_mode(std::int32_t mode) {
 }
 
 void p2s_task_event_handler::set_limiter(std::uint32_t kind, ISpeedLimit* limit) {
-    if (kind == ITask::upload_limit) return; // server pipes upload nothing
-    download_limiter_.emplace(limit);
-    run_->sources().set_limiter(download_limiter_->get());
+    if (kind == ITask::upload_limit) {
+        parameters_.upload_limit = limit;
+    } else {
+        download_limiter_.emplace(limit);
+        run_->sources().set_limiter(download_limiter_->get());
+    }
 }
 
 void p2s_task_event_handler::set_module_enabled(std::uint32_t kind, bool enabled) {
@@ -338,12 +341,6 @@ speed_limit_adapter& p2s_task_event_handler::download_limiter() {
 void p2s_task_event_handler::set_resource_flag(std::uint32_t which, std::int32_t value) {
     for (const com_ptr<server_resource>& resource : run_->store().resources())
         if (which == (resource->is_origin() ? 0 : 1)) resource->client_flag = value == 1;
-}
-
-void p2s_task_event_handler::add_connections(std::uint32_t count) {
-    const std::uint64_t sum = std::uint64_t{info_.connection_count} + count;
-    info_.connection_count =
-        static_cast<std::uint32_t>(std::min<std::uint64_t>(sum, parameters_.connection_budget));
 }
 
 } // namespace ferrant

@@ -69,8 +69,8 @@ public:
     // Settings. All but set_cid_search last over restarts.
 
     void set_dispatch_mode(std::int32_t mode);
-    // `kind` is an ITask::limit_kind. With null, the task has only the user's limit. Connections that stand
-    // keep the old one.
+    // `kind` is an ITask::limit_kind. With null, the task has only the user's limit. Connections and modules
+    // that take part already keep the old one.
     void set_limiter(std::uint32_t kind, ISpeedLimit* limit);
     com_ptr<ISpeedLimit> get_download_limiter() { return download_limiter().get(); }
     void set_cid_search(const run_sources::known_file& file);
@@ -83,8 +83,6 @@ public:
     void set_resource_flag(std::uint32_t which, std::int32_t value);
     void set_text(std::string text) { text_ = std::move(text); }
     std::string get_text() const override { return text_; }
-    // Raises the task's connection count, up to its budget.
-    void add_connections(std::uint32_t count);
 
     // Figures.
 

@@ -167,7 +167,9 @@ void run_sources::accept(const hub_info& answer) {
         report_state(run_.info.channel, state::no_mirror_found);
     modules_.bring_in(answer, {.dispatcher = dispatcher_.get(),
                                .output = &run_.output,
-                               .limit = limit_.get(),
+    run_.info.add_connections(static_cast<std::uint32_t>(std::max(answer.peers.first, 0)),
+                              run_.parameters.connection_budget);
+                               .download_limit = limit_.get(),
                                .task = owner_.peer_query_parameters().get()});
     searcher_->on_query_result(true);
 }

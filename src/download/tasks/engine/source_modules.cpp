@@ -2,6 +2,7 @@
 
 #include "download/tasks/content_ids/content_id_view.h"
 #include "download/tasks/data_file/connect_info_for_p2p.h"
+#include "download/tasks/engine/speed_limit_adapter.h"
 #include "interfaces/servers/stat_object.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_ex.h"
@@ -23,6 +24,13 @@ namespace {
 
 constexpr std::int32_t end_of_resource_kinds = 500;
 
+resource_info_ex::totals totals_of(IPeerSubTask& part) {
+    resource_info_ex::totals totals;
+    return succeeded(part.GetByteTotals(&totals.received_bytes, &totals.second_bytes))
+               ? totals
+               : resource_info_ex::totals();
+}
+
 std::uint64_t large_file_size() {
     return std::uint64_t{1024} * static_cast<std::uint32_t>(plugin_support::module_setting.get_int(
                                      "p2sp_task", "enable_filesize", 100 * 1024));
@@ -43,7 +51,10 @@ void source_modules::bring_in(const hub_info& file, const connections& run) {
         parts_[each.kind - ITask::peer_module] = made;
         if (each.kind == ITask::peer_module)
             made->SetQueryResult(run.task, static_cast<std::uint32_t>(file.resources.size()), &file.peers);
-        made->SetSpeedLimit(ITask::download_limit, run.limit);
+        made->SetSpeedLimit(ITask::download_limit, run.download_limit);
+        made->SetSpeedLimit(ITask::upload_limit, parameters_.upload_limit
+                                                     ? parameters_.upload_limit.get()
+                                                     : create_speed_limit(ITask::upload_limit).get());
         made->Start();
         owner_.on_sub_task_created(*made); // last, because the client may close it
     }
@@ -58,6 +69,7 @@ com_ptr<IPeerSubTask> source_modules::create(const module& made, const hub_info&
             ? com_ptr<connect_info_for_p2p>::attach(new connect_info_for_p2p(*info_.channel.get()))
             : nullptr;
     const com_ptr<IDataInput> input = inputs_.for_peers();
+    const retry_limits retries = parameters_.resources.get_retries(resource_setting::peer_class);
     const peer_download download{.cid = view_of(*file.cid),
                                  .gcid = view_of(*file.gcid),
                                  .size = file.file_size,
@@ -67,7 +79,10 @@ com_ptr<IPeerSubTask> source_modules::create(const module& made, const hub_info&
                                  .output = run.output,
                                  .input_or_context = input.get(),
                                  .peer_value = parameters_.peer_value,
-                                 .uses_issue_hub = !parameters_.uses_main_hub};
+                                 .uses_issue_hub = !parameters_.uses_main_hub,
+                                 .retry_count = retries.count,
+                                 .retry_wait = retries.wait_seconds,
+                                 .step_count = retries.step_count};
     com_ptr<IPeerSubTask> part;
     service->CreateForTask(&download, part.out());
     if (channel) channel->set_base(static_cast<std::int32_t>(info_.resources.size()));
@@ -78,6 +93,7 @@ void source_modules::close(std::uint32_t kind) {
     if (kind == ITask::peer_module) last_statistics_ = peer_statistics();
     const com_ptr<IPeerSubTask> closed = std::exchange(parts_[kind - ITask::peer_module], nullptr);
     if (!closed) return;
+    closed_totals_ += totals_of(*closed);
     closed->Stop();
     owner_.on_sub_task_closed(*closed);
 }
@@ -99,13 +115,9 @@ void source_modules::remove_source(std::int32_t resource_kind, tagSTRING text) c
 }
 
 resource_info_ex::totals source_modules::totals() const {
-    resource_info_ex::totals sum;
-    for (const auto& part : parts_) {
-        resource_info_ex::totals own;
-        if (!part || failed(part->GetByteTotals(&own.received_bytes, &own.second_bytes))) continue;
-        sum.received_bytes += own.received_bytes;
-        sum.second_bytes += own.second_bytes;
-    }
+    resource_info_ex::totals sum = closed_totals_;
+    for (const auto& part : parts_)
+        if (part) sum += totals_of(*part);
     return sum;
 }
 

@@ -22,7 +22,7 @@ public:
     struct connections {
         IDispatcherBridge* dispatcher;
         IDataOutput* output;
-        ISpeedLimit* limit;
+        ISpeedLimit* download_limit;
         IP2pQueryResParam* task;
     };
 
@@ -43,8 +43,9 @@ public:
     // Takes a source from the module that it belongs to.
     void remove_source(std::int32_t resource_kind, tagSTRING text) const;
 
-    // Sums and lists over all parts.
+    // Returns the bytes of all parts, also of those that were closed.
     resource_info_ex::totals totals() const;
+    // Sums and lists over the present parts.
     task_statistics statistics() const;
     std::vector<pipe_info> sources() const;
     // Returns what the peers' part says; after it has been closed, what it said last.
@@ -66,7 +67,8 @@ private:
     task_inputs& inputs_;
     listener& owner_;
     std::array<com_ptr<IPeerSubTask>, 3> parts_; // by module_kind
-    source_statistics last_statistics_{};
+    source_statistics last_statistics_{};        // of the peers' part
+    resource_info_ex::totals closed_totals_;     // of the parts that were closed
 };
 
 } // namespace ferrant

@@ -6,13 +6,18 @@
 
 namespace ferrant {
 
-speed_limit_adapter::speed_limit_adapter(ISpeedLimit* limit) : limit_(limit) {
-    if (limit_) return;
-    if (failed(plugin_support::module_frame->CreateSpeedLimit(limit_.out()))) throw std::bad_alloc();
+com_ptr<ISpeedLimit> create_speed_limit(ITask::limit_kind kind) {
+    com_ptr<ISpeedLimit> limit;
+    if (failed(plugin_support::module_frame->CreateSpeedLimit(limit.out()))) throw std::bad_alloc();
+    if (kind == ITask::upload_limit) return limit;
     com_ptr<ISpeedLimit> users_limit;
     plugin_support::module_host->QueryObject(SID_DownloadSpeedLimit, users_limit.out_void());
-    limit_->SetParent(users_limit.get());
+    limit->SetParent(users_limit.get());
+    return limit;
 }
+
+speed_limit_adapter::speed_limit_adapter(ISpeedLimit* limit)
+    : limit_(limit ? com_ptr(limit) : create_speed_limit(ITask::download_limit)) {}
 
 speed_limit_interface::grant speed_limit_adapter::request(std::uint32_t wanted) {
     grant granted;

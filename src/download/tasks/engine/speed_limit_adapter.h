@@ -2,8 +2,12 @@
 
 #include "interfaces/com/com_ptr.h"
 #include "interfaces/frame/speed_limit.h"
+#include "interfaces/tasks/task.h"
 
 namespace ferrant {
+
+// Returns a new limit that restricts nothing by itself. Downloads also count against the user's limit.
+com_ptr<ISpeedLimit> create_speed_limit(ITask::limit_kind kind);
 
 // A speed limit, as the sources of a task draw on it.
 class speed_limit_interface {
@@ -23,7 +27,7 @@ protected:
 // The speed limit of one task.
 class speed_limit_adapter final : public speed_limit_interface {
 public:
-    // Without a limit it creates one that only the user's download limit restricts.
+    // Without a limit it creates one.
     explicit speed_limit_adapter(ISpeedLimit* limit = nullptr);
 
     const com_ptr<ISpeedLimit>& get() const { return limit_; }

@@ -75,9 +75,7 @@ task_statistics get_statistics(const server_res_store& store, const source_modul
 
 resource_info_ex::totals get_byte_totals(const task_information& info, const source_modules& modules) {
     resource_info_ex::totals sum = info.resources.get_totals();
-    const resource_info_ex::totals others = modules.totals();
-    sum.received_bytes += others.received_bytes;
-    sum.second_bytes += others.second_bytes;
+    sum += modules.totals();
     return sum;
 }
 

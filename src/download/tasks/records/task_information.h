@@ -8,6 +8,7 @@
 #include "download/tasks/records/resource_info_ex.h"
 #include "platform/threads/wait.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <string>
@@ -34,6 +35,11 @@ class task_information {
 public:
     file_information* file_info_ptr() { return &file_; }
     const file_information* file_info_ptr() const { return &file_; }
+    // Raises the connection count, at most to the budget that the client has set.
+    void add_connections(std::uint32_t count, std::uint32_t budget) {
+        const std::uint64_t sum = std::uint64_t{connection_count} + count;
+        connection_count = static_cast<std::uint32_t>(std::min<std::uint64_t>(sum, budget));
+    }
 
     std::atomic<result_state> state = result_state::stopped;
     const platform::unique_handle stop_event = platform::create_event(platform::reset::manual);

@@ -2,6 +2,8 @@
 
 #include "download/tasks/records/guarded.h"
 #include "download/tasks/records/resource_setting.h"
+#include "interfaces/com/com_ptr.h"
+#include "interfaces/frame/speed_limit.h"
 #include "plugin_support/url/url_record.h"
 
 #include <array>
@@ -62,6 +64,7 @@ public:
     std::array<bool, 3> is_module_enabled; // by ITask::module_kind
     std::uint32_t small_size_limit;        // in bytes; a smaller web page is probably not the file
     resource_setting resources{lock_};
+    com_ptr<ISpeedLimit> upload_limit; // for the optional modules; null for none
 
     // The hub and the reports.
     bool uses_main_hub = true;

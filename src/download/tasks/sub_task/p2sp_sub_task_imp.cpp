@@ -6,8 +6,8 @@ namespace ferrant {
 
 void p2sp_sub_task_imp::start() {
     is_running_ = true;
-    for (com_ptr<ISpeedLimit>* const limit : {&parameters_->upload_limit, &parameters_->download_limit})
-        if (!*limit) *limit = speed_limit_adapter().get();
+    if (!parameters_->upload_limit) parameters_->upload_limit = create_speed_limit(ITask::upload_limit);
+    if (!parameters_->download_limit) parameters_->download_limit = create_speed_limit(ITask::download_limit);
     search_.start();
     servers_.start();
     start_peers();
@@ -58,7 +58,8 @@ bool p2sp_sub_task_imp::is_exhausted() const {
 
 sub_task_status p2sp_sub_task_imp::get_status() const {
     const resource_info_ex& info = servers_.info();
-    const resource_info_ex::totals from_servers = info.get_totals(), from_peers = peers_.totals();
+    resource_info_ex::totals totals = info.get_totals();
+    totals += peers_.totals();
     return {.state = !is_running_                  ? sub_task_status::at_rest
                      : servers_.has_data_started() ? sub_task_status::data_flowing
                                                    : sub_task_status::started,
@@ -67,9 +68,9 @@ sub_task_status p2sp_sub_task_imp::get_status() const {
             .source_count = info.size() + peers_.source_count(),
             .server_count = info.size(),
             .size = parameters_->size,
-            .received_bytes = from_servers.received_bytes + from_peers.received_bytes,
+            .received_bytes = totals.received_bytes,
             .has_gcid = !parameters_->has_origin() || search_.gcid(),
-            .second_bytes = from_servers.second_bytes + from_peers.second_bytes};
+            .second_bytes = totals.second_bytes};
 }
 
 source_statistics p2sp_sub_task_imp::get_source_statistics() const {

@@ -39,7 +39,7 @@ struct sub_task_parameters {
 
     bool is_active = true; // searches, and lets peers fetch
     bool has_peers_enabled = true;
-    // Null for the user's limits.
+    // Null until the first start, unless the client has set them.
     com_ptr<ISpeedLimit> upload_limit;
     com_ptr<ISpeedLimit> download_limit;
 

@@ -13,6 +13,7 @@ void sub_task_peers::start(const known_range& range) {
     if (part_ || !parameters_.has_peers_enabled || !range.gcid || parameters_.size == 0) return;
     const auto module = plugin_support::query_service<IPeerModule>();
     if (!module) return;
+    const retry_limits retries = parameters_.resources.get_retries(resource_setting::peer_class);
     const peer_download download{.cid = view_of(range.cid),
                                  .gcid = view_of(range.gcid),
                                  .size = parameters_.size,
@@ -24,7 +25,10 @@ void sub_task_peers::start(const known_range& range) {
                                  .peer_value = 0,
                                  .flag = parameters_.peer_flag,
                                  .mode = parameters_.mode,
-                                 .uses_issue_hub = parameters_.uses_issue_hub};
+                                 .uses_issue_hub = parameters_.uses_issue_hub,
+                                 .retry_count = retries.count,
+                                 .retry_wait = retries.wait_seconds,
+                                 .step_count = retries.step_count};
     module->CreateForSubTask(&download, part_.out());
     const com_ptr<IPeerSubTask> part = part_; // a sink may end the run
     if (!part) return;

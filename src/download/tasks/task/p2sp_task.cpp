@@ -167,7 +167,7 @@ HRESULT CP2spTask::SetConnectionBudget(std::int32_t budget) {
 }
 
 HRESULT CP2spTask::AddConnectionCount(std::uint32_t count) {
-    return with_engine([&] { engine_->add_connections(count); });
+    return on_frame([&] { info_.add_connections(count, parameters_.connection_budget); });
 }
 
 HRESULT CP2spTask::SetDispatchMode(std::int32_t mode) {
