@@ -1,5 +1,7 @@
 #include "download/pipes/server_pipe_manager.h"
 
+#include "interfaces/dispatcher/dispatcher_pipe_swap.h"
+
 #include <algorithm>
 
 namespace ferrant {
@@ -23,6 +25,16 @@ void server_pipe_manager::remove(server_pipe* pipe) {
 void server_pipe_manager::remove_all_but(const server_pipe* kept) {
     for (const com_ptr<server_pipe>& pipe : std::vector(pipes_))
         if (pipe != kept) remove(pipe.get());
+}
+
+bool server_pipe_manager::swap(server_pipe& pipe) {
+    const auto dispatcher = dispatcher_.as<IDispatcherPipeSwap>();
+    com_ptr<IDataPipe> made;
+    if (!dispatcher || failed(pipe.resource().CreatePipe(made.out()))) return false;
+    const com_ptr<server_pipe> alive(&pipe);
+    const bool is_swapped = dispatcher->SwapPipe(&pipe, made.get()) == S_OK;
+    close(is_swapped ? &pipe : made.get());
+    return is_swapped;
 }
 
 void server_pipe_manager::redispatch(server_resource& resource) {

@@ -41,6 +41,10 @@ public:
     // Removes every other pipe; all if `kept` is null.
     void remove_all_but(const server_pipe* kept);
 
+    // Has the dispatcher put a new pipe of the same resource in the place of this one. Returns false, and
+    // changes nothing, if it cannot do that.
+    bool swap(server_pipe& pipe);
+
     // Gives the resource to the dispatcher, if there is one, which then opens the pipes that it lacks.
     void redispatch(server_resource& resource);
 

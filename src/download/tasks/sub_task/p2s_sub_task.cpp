@@ -123,7 +123,9 @@ void CP2sSubTask::on_redirect(const redirect_record& redirect) {
     server_resource& resource = redirect.pipe->resource();
     resource.take_redirect(redirect);
     if (resource.is_rtsp()) resource.set_dispatch_state(p2sp_resource::FAILED);
-    replace_pipe(*redirect.pipe);
+    const bool is_media = owner_->origin && owner_->origin->accepts_parts();
+    if (is_media && owner_->pipes.swap(*redirect.pipe)) return;
+    if (owner_) replace_pipe(*redirect.pipe); // a sink may have ended the sub-task
 }
 
 // Has the dispatcher open a new pipe in place of this one, unless its resource has failed.

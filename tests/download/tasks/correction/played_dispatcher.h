@@ -1,5 +1,6 @@
 #pragma once
 
+#include "download/player/silent_dispatcher.h"
 #include "download/tasks/correction/correct_error_manager.h"
 #include "download/tasks/correction/lying_server.h"
 
@@ -7,7 +8,7 @@ namespace ferrant {
 
 // Hands out ranges at random, but as the real dispatcher may: a block under correction only to pipes that may
 // correct it, and apart from what is merely missing. Each resource has a few pipes.
-class played_dispatcher final : public platform::com_object<IDispatcherBridge> {
+class played_dispatcher final : public silent_dispatcher<> {
 public:
     using pipe_factory = std::function<com_ptr<server_pipe>(IResource&)>; // empty for no pipes
 
@@ -25,26 +26,6 @@ public:
     HRESULT RemoveResource(IResource* resource) override;
     HRESULT GetResources(IResourcesSetter* setter) override;
     HRESULT DispatchRanges(std::uint32_t count, const range* ranges) override;
-    HRESULT RemovePipe(IDataPipe*) override { return S_OK; }
-
-    HRESULT AbandonOtherResources(IResource*) override { return E_NOTIMPL; }
-    HRESULT KeepOnlyResource(IResource*) override { return E_NOTIMPL; }
-    HRESULT NeedMoreResources() override { return E_NOTIMPL; }
-    HRESULT SetOriginRetry(std::int32_t, std::int32_t) override { return E_NOTIMPL; }
-    HRESULT SetOriginThreadCount(std::int32_t) override { return E_NOTIMPL; }
-    HRESULT SetDispatchMode(std::int32_t, std::int32_t) override { return E_NOTIMPL; }
-    HRESULT AddPipe(IDataPipe*) override { return E_NOTIMPL; }
-    HRESULT AddConnectedPipe(IDataPipe*) override { return E_NOTIMPL; }
-    HRESULT DetachPipe(IDataPipe*) override { return E_NOTIMPL; }
-    HRESULT GetDownloadSpeed(std::int32_t*) override { return E_NOTIMPL; }
-    HRESULT GetResourceCount(std::uint32_t*) override { return E_NOTIMPL; }
-    HRESULT GetPipeCount(std::uint32_t*) override { return E_NOTIMPL; }
-    HRESULT GetPipes(IDataPipesSetter*) override { return E_NOTIMPL; }
-    HRESULT GetResourcePipeCount(IResource*, std::uint32_t*) override { return E_NOTIMPL; }
-    HRESULT SetOptionFlag(std::int32_t) override { return E_NOTIMPL; }
-    HRESULT SetDispatchParam(std::uint32_t) override { return E_NOTIMPL; }
-    HRESULT SetTaskLinkRank(std::uint8_t) override { return E_NOTIMPL; }
-    HRESULT SetOptionValue(std::int32_t) override { return E_NOTIMPL; }
 
 private:
     struct source {

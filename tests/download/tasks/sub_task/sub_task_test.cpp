@@ -1,8 +1,10 @@
 // What a sub-task does with its servers, and with what the hub and its client say of them.
+#include "download/player/silent_dispatcher.h"
 #include "download/tasks/content_ids/hub_bcid_record.h"
 #include "download/tasks/content_ids/sample_file.h"
 #include "download/tasks/engine/dispatcher_bridge.h"
 #include "download/tasks/sub_task/sub_task_rig.h"
+#include "interfaces/dispatcher/dispatcher_pipe_swap.h"
 #include "interfaces/tasks/url_classifier.h"
 
 #include <random>
@@ -238,6 +240,56 @@ TEST_F(sub_task, in_flash_mode_takes_files_that_begin_in_the_middle) {
             });
         }
     }
+}
+
+// Can put a new pipe in the place of another, as the built-in dispatcher cannot. Its pipe fetches everything.
+class swapping_dispatcher final : public silent_dispatcher<IDispatcherPipeSwap> {
+public:
+    HRESULT AddResource(IResource* resource) override { return AddResources(1, &resource); }
+    HRESULT AddResources(std::uint32_t, IResource* const* resources) override {
+        if (pipe_) return S_OK;
+        com_ptr<IDataPipe> made;
+        EXPECT_EQ(resources[0]->CreatePipe(made.out()), S_OK);
+        return open(made);
+    }
+    HRESULT SwapPipe(IDataPipe* old_pipe, IDataPipe* new_pipe) override {
+        EXPECT_EQ(old_pipe, pipe_.get());
+        ++swaps;
+        return open(new_pipe);
+    }
+
+    int swaps = 0;
+
+private:
+    HRESULT open(const com_ptr<IDataPipe>& pipe) {
+        const range everything;
+        pipe_ = pipe;
+        pipe_->SetRanges(1, &everything);
+        return pipe_->Open();
+    }
+
+    com_ptr<IDataPipe> pipe_;
+};
+
+TEST_F(sub_task, in_flash_mode_has_a_redirected_pipe_swapped) {
+    const scripted_http_server target(with_ranges), first([&](const received_request&) {
+        return status_answer(302, "Location: " + target.url() + "\r\n");
+    });
+    com_ptr<swapping_dispatcher> dispatcher;
+    run([&] {
+        play_caller(file.size());
+        dispatcher_ = dispatcher = platform::make_object<swapping_dispatcher>();
+        create_by_cid({}, {0, file.size()}, sub_task_parameters::flash_mode);
+        EXPECT_EQ(add_server(first.url()), S_OK);
+        sub_task_->Start();
+    });
+    wait_until([&] { return caller_->missing.ranges().empty(); });
+    run([&] {
+        EXPECT_TRUE(caller_->bytes == file);
+        EXPECT_EQ(dispatcher->swaps, 1);
+        sub_task_ = nullptr;
+        dispatcher = nullptr;
+    });
 }
 
 TEST_F(sub_task, reports_to_the_hub) {
