@@ -1,5 +1,6 @@
 #include "download/tasks/engine/dispatcher_view.h"
 
+#include "download/tasks/engine/task_figures.h"
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
@@ -43,11 +44,15 @@ HRESULT dispatcher_view::GetFilePath(IStringSetter* path) {
         [&] { return return_string(task_ ? task_->info.file_info_ptr()->get_full_path() : "", path); });
 }
 
-// The dispatcher's figures are those of sub-tasks, and leave out the origin.
+// Without mirrors, the origin does not count either.
 HRESULT dispatcher_view::GetSourceStatistics(source_statistics* statistics) {
     if (!plugin_support::module_frame || plugin_support::module_frame->IsInAsynFrameThread() != S_OK)
         return E_FAIL;
     *statistics = {};
+    if (!task_) return S_OK;
+    const source_modules& modules = task_->sources.modules();
+    if (modules.part(ITask::peer_module)) *statistics = modules.peer_statistics();
+    if (task_->sources.sub_task()) *statistics = get_source_statistics(task_->store, *statistics);
     return S_OK;
 }
 

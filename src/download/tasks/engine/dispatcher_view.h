@@ -1,6 +1,7 @@
 #pragma once
 
 #include "download/tasks/correction/correct_error_manager.h"
+#include "download/tasks/engine/run_sources.h"
 #include "interfaces/dispatcher/priority_ranges_getter.h"
 #include "interfaces/dispatcher/task_info_for_dispatcher.h"
 #include "interfaces/dispatcher/undownload_ranges_getter.h"
@@ -21,6 +22,8 @@ public:
         IPriorityRangesGetter& priority;
         IUndownloadRangesGetter& missing;
         const correct_error_manager& correction;
+        const server_res_store& store;
+        const run_sources& sources;
     };
 
     explicit dispatcher_view(task_parts task) : counted("dispatcher_view"), task_(task) {}

@@ -30,7 +30,7 @@ task_run::task_run(listener& engine, engine_owner& owner, task_information& info
                                              store_)),
       output_(make_counted<task_output>(*files_)),
       view_(make_counted<dispatcher_view>(
-          dispatcher_view::task_parts{info, priority_, *files_, corrections_.manager()})) {}
+          dispatcher_view::task_parts{info, priority_, *files_, corrections_.manager(), store_, sources_})) {}
 
 task_run::~task_run() {
     owner_ = nullptr;
