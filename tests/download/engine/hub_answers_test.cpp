@@ -1,5 +1,8 @@
 // What the hub says of a file, and what a task makes of it.
 #include "download/engine/engine_rig.h"
+#include "download/tasks/data_file/recording_channel.h"
+#include "download/tasks/engine/engine_states.h"
+#include "plugin_support/host_access/setting.h"
 #include "support/fast_clock.h"
 
 namespace ferrant {
@@ -133,6 +136,18 @@ TEST_F(a_searching_task, completes_from_its_origin_while_the_hub_is_silent) {
     run_to_end();
     EXPECT_EQ(content_on_disk(folder.native() / "file"), content);
     EXPECT_THAT(owner->events, Contains("hub failed"));
+}
+
+TEST_F(a_searching_task, tells_its_client_in_texts_if_the_settings_ask_for_them) {
+    const auto channel = platform::make_object<recording_channel>();
+    info.channel = task_event_channel(channel.get());
+    name_mirror(content, gcid_from_one_server);
+    plugin_support::show_peer_id = true;
+    run_to_end();
+    plugin_support::show_peer_id = false;
+    const auto texts = std::ranges::count(channel->messages, 0);
+    EXPECT_EQ(texts, 2); // the start of the search, and the answer
+    EXPECT_THAT(channel->messages, Not(Contains(state::search_started.number)));
 }
 
 } // namespace

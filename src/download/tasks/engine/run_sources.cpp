@@ -3,6 +3,7 @@
 #include "download/pipes/user_agents.h"
 #include "download/tasks/engine/engine_states.h"
 #include "download/tasks/engine/task_ids.h"
+#include "download/tasks/search/search_log.h"
 #include "platform/debug_text.h"
 #include "plugin_support/base/exceptions.h"
 #include "plugin_support/host_access/setting.h"
@@ -31,7 +32,7 @@ void run_sources::start_search(IDispatcherBridge& dispatcher) {
         terms.size = client_file_->size;
     }
     searcher_.reset(new p2s_res_searcher(std::move(terms), *this, this));
-    report_state(run_.info.channel, state::search_started);
+    report_search_start(run_.info.channel, client_file_ ? "content id" : "URL");
     searcher_->start();
 }
 
@@ -92,6 +93,7 @@ std::optional<content_id> run_sources::compute_cid() const {
 // The hub's answers.
 
 void run_sources::on_hub_result(hub_info& answer) {
+    describe_answer(run_.info.channel, answer);
     apply_to_origin(answer);
     if (!answer.knows_file()) {
         report_state(run_.info.channel, state::no_mirror_found);
@@ -106,7 +108,7 @@ void run_sources::on_hub_result(hub_info& answer) {
 }
 
 void run_sources::on_hub_failure(const hub_failure& failure) {
-    report_state(run_.info.channel, state::hub_has_failed);
+    report_hub_failure(run_.info.channel, failure);
     searcher_->on_query_error(failure);
     stop_waiting_if_done();
     owner_.on_hub_failed();
@@ -165,10 +167,10 @@ void run_sources::accept(const hub_info& answer) {
         report_state(run_.info.channel, state::mirrors_found, added);
     else
         report_state(run_.info.channel, state::no_mirror_found);
-    modules_.bring_in(answer, {.dispatcher = dispatcher_.get(),
-                               .output = &run_.output,
     run_.info.add_connections(static_cast<std::uint32_t>(std::max(answer.peers.first, 0)),
                               run_.parameters.connection_budget);
+    modules_.bring_in(answer, {.dispatcher = dispatcher_.get(),
+                               .output = &run_.output,
                                .download_limit = limit_.get(),
                                .task = owner_.peer_query_parameters().get()});
     searcher_->on_query_result(true);

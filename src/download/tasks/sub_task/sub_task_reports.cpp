@@ -1,5 +1,6 @@
 #include "download/tasks/sub_task/sub_task_reports.h"
 
+#include "download/tasks/content_ids/hub_bcid_record.h"
 #include "download/tasks/reports/reported_urls.h"
 #include "plugin_support/host_access/peer_info.h"
 #include "plugin_support/host_access/setting.h"
@@ -12,9 +13,9 @@ using plugin_support::equals_no_case;
 using plugin_support::module_setting;
 
 // How sure the GCID is, depending on who has delivered the bytes.
-std::int32_t level_of_bytes(const server_res_store& store, bool have_peers_delivered) {
-    if (have_peers_delivered) return 1;
-    return store.sum_figures().delivering_resources == 1 ? 90 : 10;
+gcid_level level_of_bytes(const server_res_store& store, bool have_peers_delivered) {
+    if (have_peers_delivered) return gcid_from_peers;
+    return store.sum_figures().delivering_resources == 1 ? gcid_from_one_server : gcid_from_several_servers;
 }
 
 void describe_origin(const server_resource& origin, cmd_insert_server& command) {

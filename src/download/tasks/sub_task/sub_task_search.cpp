@@ -1,6 +1,8 @@
 #include "download/tasks/sub_task/sub_task_search.h"
 
 #include "download/tasks/engine/engine_states.h"
+#include "download/tasks/search/search_log.h"
+#include "plugin_support/host_access/setting.h"
 
 namespace ferrant {
 namespace {
@@ -25,6 +27,12 @@ search_terms terms_of(const sub_task_parameters& parameters) {
     return terms;
 }
 
+// The channel is that of the caller's task, whose client reads these lines only if the settings ask for them.
+template <class... Values>
+void report(const task_event_channel& channel, engine_state line, const Values&... values) {
+    if (plugin_support::show_peer_id) report_state(channel, line, values...);
+}
+
 hub_file file_of(hub_info& answer) {
     return {.size = answer.file_size,
             .cid = answer.cid,
@@ -43,7 +51,7 @@ void sub_task_search::start() {
     gcid_ = parameters_.gcid;
     if (!parameters_.cid && !parameters_.has_origin()) return;
     searcher_.reset(new p2s_res_searcher(terms_of(parameters_), *this, nullptr));
-    report_state(parameters_.channel, state::search_started);
+    report(parameters_.channel, state::search_started);
     if (parameters_.is_active) searcher_->start();
 }
 
@@ -71,12 +79,13 @@ bool sub_task_search::is_searching() const {
 
 void sub_task_search::on_hub_result(hub_info& answer) {
     const com_ptr<IUnknown> alive = events_.hold();
+    describe_answer(parameters_.channel, answer);
     has_vouched_ |= !answer.bcids.empty() && !parameters_.cid;
     const std::size_t server_count = answer.resources.size();
     if (answer.knows_file())
         known_ = file_of(answer);
     else
-        report_state(parameters_.channel, state::no_mirror_found);
+        report(parameters_.channel, state::no_mirror_found);
     searcher_->on_query_result(answer.knows_file() && fits(known_));
     raise_result(answer, server_count);
     use(known_);
@@ -84,7 +93,7 @@ void sub_task_search::on_hub_result(hub_info& answer) {
 
 void sub_task_search::on_hub_failure(const hub_failure& failure) {
     const com_ptr<IUnknown> alive = events_.hold();
-    report_state(parameters_.channel, state::hub_has_failed);
+    if (plugin_support::show_peer_id) report_hub_failure(parameters_.channel, failure);
     searcher_->on_query_error(failure);
     known_ = {};
     raise_failure(failure);
@@ -92,12 +101,13 @@ void sub_task_search::on_hub_failure(const hub_failure& failure) {
 
 void sub_task_search::on_auxiliary_result(hub_info& answer) {
     const com_ptr<IUnknown> alive = events_.hold();
+    describe_answer(parameters_.channel, answer);
     const std::size_t server_count = answer.resources.size();
     auxiliary_ = {};
     if (answer.knows_file()) {
         auxiliary_ = file_of(answer);
     } else {
-        report_state(parameters_.channel, state::no_mirror_found);
+        report(parameters_.channel, state::no_mirror_found);
         auxiliary_searcher_->on_rejected(answer.gcid);
     }
     raise_result(answer, server_count);
@@ -132,16 +142,16 @@ bool sub_task_search::use(hub_file& file) {
     file.is_new = false;
     const auto servers = std::exchange(file.servers, {});
     if (!fits(file)) {
-        report_state(parameters_.channel, state::hub_knows_other_file);
+        report(parameters_.channel, state::hub_knows_other_file);
         return false;
     }
     cid_ = file.cid;
     gcid_ = file.gcid;
     peer_values_ = file.peers;
     if (const std::size_t added = servers_.add(servers))
-        report_state(parameters_.channel, state::mirrors_found, added);
+        report(parameters_.channel, state::mirrors_found, added);
     else
-        report_state(parameters_.channel, state::no_mirror_found);
+        report(parameters_.channel, state::no_mirror_found);
     owner_.on_file_known();
     return true;
 }

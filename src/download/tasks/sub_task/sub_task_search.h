@@ -1,5 +1,6 @@
 #pragma once
 
+#include "download/tasks/content_ids/hub_bcid_record.h"
 #include "download/tasks/search/p2s_res_searcher.h"
 #include "download/tasks/sub_task/auxiliary_res_searcher.h"
 #include "download/tasks/sub_task/sub_task_servers.h"
@@ -11,7 +12,7 @@ struct hub_file {
     std::uint64_t size = 0; // 0: nothing
     std::optional<content_id> cid;
     std::optional<content_id> gcid;
-    std::int32_t gcid_level = 0;
+    std::int32_t gcid_level = gcid_from_peers;
     hub_peer_values peers;
     std::vector<com_ptr<server_resource>> servers; // while it is new
     bool is_new = false;                           // it cannot be judged before the range's size is known
