@@ -53,6 +53,17 @@ TEST_F(the_engine, tells_when_playing_starts_and_ends_and_reports_no_quality_the
     EXPECT_THAT(hub.qualities, IsEmpty());
 }
 
+TEST_F(the_engine, hands_out_the_controls_of_each_run_that_plays) {
+    run([&] { engine->set_dispatch_mode(dispatch_mode_play); });
+    start_slowly();
+    stop();
+    run([&] { engine->restart(); });
+    for (bool plays = false; !plays;) run([&] { plays = owner->events.back() == "plays"; });
+    stop();
+    EXPECT_THAT(owner->events, ElementsAre("started", "plays", "play ended 3", "ended 10", "started", "plays",
+                                           "play ended 3", "ended 10"));
+}
+
 TEST_F(the_engine, lets_a_stop_cover_a_restart_that_still_waits) {
     start_slowly();
     run([&] {

@@ -30,8 +30,8 @@ void apply_requested_mode(const dispatcher_bridge& dispatcher, task_information&
     announce_switch(plays, dispatcher, owner);
 }
 
-void end_playing(exit_type type, const task_parameters& parameters, engine_owner& owner) {
-    if (parameters.dispatch_mode != dispatch_mode_play) return;
+void end_playing(exit_type type, task_parameters& parameters, engine_owner& owner) {
+    if (std::exchange(parameters.dispatch_mode, 0) != dispatch_mode_play) return;
     owner.on_play_ended(type == EXIT_COMPLETED ? play_end_reason::completed
                         : type == EXIT_FAILED  ? play_end_reason::failed
                                                : play_end_reason::stopped);

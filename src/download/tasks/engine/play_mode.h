@@ -12,7 +12,7 @@ namespace ferrant {
 void apply_requested_mode(const dispatcher_bridge& dispatcher, task_information& info,
                           task_parameters& parameters, engine_owner& owner);
 
-// Tells the owner of a task that plays that its run has ended.
-void end_playing(exit_type type, const task_parameters& parameters, engine_owner& owner);
+// Tells the owner of a task that plays that its run has ended. The next run plays if that is still requested.
+void end_playing(exit_type type, task_parameters& parameters, engine_owner& owner);
 
 } // namespace ferrant

@@ -9,7 +9,7 @@ using plugin_support::module_setting;
 task_parameters::task_parameters(const plugin_support::url_record& origin_url,
                                  const plugin_support::url_record& referrer_url)
     : url(lock_, origin_url), referrer(lock_, referrer_url), url_text(lock_, origin_url.to_string()),
-      dispatch_mode(module_setting.get_int("dispatch", "mode", 0)), requested_dispatch_mode(dispatch_mode),
+      dispatch_mode(0), requested_dispatch_mode(module_setting.get_int("dispatch", "mode", 0)),
       is_module_enabled{module_setting.get_bool("p2sp_task", "enable_p2p", true),
                         module_setting.get_bool("p2sp_task", "enable_bt", true),
                         module_setting.get_bool("p2sp_task", "enable_emule", true)},
