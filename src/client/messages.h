@@ -2,7 +2,6 @@
 // other processes.
 #pragma once
 
-#include "interfaces/desktop/main_window.h"
 #include "platform/ipc/window.h"
 
 namespace client {

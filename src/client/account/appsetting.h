@@ -14,9 +14,9 @@ public:
 
     bool AutoStart = true;
     bool EnableTaskbarTips = true;
-    std::string SyncDirectory; // the folder's name that is proposed
-    std::string ComputerName;
-    std::int32_t UpGradeMode = 0;
+    std::string SyncDirectory;                // only stored
+    std::string ComputerName;                 // which the engine reads from the file
+    std::int32_t UpGradeMode = 0;             // only stored
     std::int32_t StatisticPeriod = 3'600'000; // ms, not stored
     bool EnableVirtualDisk = true;
     std::string FileTransDetailDlgPos;

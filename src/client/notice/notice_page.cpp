@@ -3,6 +3,7 @@
 #include "client/notice/slide_path.h"
 #include "client/text/locale.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QPainter>
 

@@ -4,7 +4,7 @@
 #include "client/notice/notice_skin.h"
 #include "client/notice/wrapped_text.h"
 
-#include <QAbstractButton>
+#include <QWidget>
 
 namespace client {
 

@@ -4,6 +4,7 @@
 #include "client/messages.h"
 #include "client/start/command_line.h"
 #include "client/start/start_failure.h"
+#include "interfaces/desktop/main_window.h"
 #include "platform/error.h"
 #include "platform/ipc/named_mutex.h"
 

@@ -7,6 +7,7 @@
 #include "client/start/start_failure.h"
 #include "client/text/conversions.h"
 #include "client/text/locale.h"
+#include "interfaces/desktop/main_window.h"
 #include "platform/text/text.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/machine/product_key.h"

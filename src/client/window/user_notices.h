@@ -3,8 +3,6 @@
 #include "client/program.h"
 #include "client/window/web_pages.h"
 
-#include <string_view>
-
 namespace client {
 
 // Words the notices that the main window shows, and does what a click on one stands for.

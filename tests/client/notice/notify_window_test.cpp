@@ -6,6 +6,7 @@
 #include "client/text/locale.h"
 #include "support/fast_clock.h"
 
+#include <QAbstractButton>
 #include <QEnterEvent>
 #include <QPainter>
 #include <QScreen>
