@@ -38,7 +38,7 @@ std::string_view flag_text(bool flag) {
 
 } // namespace
 
-CAppsetting::CAppsetting() : SyncDirectory(to_utf8(LoadLocaleString(278))) {}
+CAppsetting::CAppsetting() : SyncDirectory(to_utf8(LoadLocaleString(shared_text::folder_name))) {}
 
 bool CAppsetting::Load() {
     const std::string file = settings_file();

@@ -15,14 +15,8 @@ namespace {
 
 namespace text_id {
 enum : std::uint32_t {
-    service_failed = 219,
-    logging_in = 223,
-    password_missing = 224,
-    account = 440,
-    password = 441,
     explanation = 550,
     log_in = 551,
-    quit = 552,
     switch_account = 553,
 };
 } // namespace text_id
@@ -33,7 +27,7 @@ CAutoLoginFailDlg::CAutoLoginFailDlg(program& owner)
     : program_(owner), account_(with_id(new QLineEdit, 1025)), password_(with_id(new QLineEdit, 1026)),
       status_(with_id(new status_line, 1027)),
       log_in_(with_id(new QPushButton(LoadLocaleString(text_id::log_in)), 1)),
-      quit_(with_id(new QPushButton(LoadLocaleString(text_id::quit)), 2)),
+      quit_(with_id(new QPushButton(LoadLocaleString(shared_text::quit)), 2)),
       switch_account_(with_id(new QPushButton(LoadLocaleString(text_id::switch_account)), 1000)) {
     constexpr int max_password_length = 128;
     auto* const banner = with_id(new COptionBanner, 1024);
@@ -48,8 +42,8 @@ CAutoLoginFailDlg::CAutoLoginFailDlg(program& owner)
     log_in_->setDefault(true);
 
     auto* const form = new QFormLayout;
-    form->addRow(make_label(text_id::account, account_), account_);
-    form->addRow(make_label(text_id::password, password_), password_);
+    form->addRow(make_label(shared_text::account, account_), account_);
+    form->addRow(make_label(shared_text::password, password_), password_);
     auto* const buttons = new QHBoxLayout;
     buttons->addWidget(switch_account_);
     buttons->addStretch();
@@ -70,22 +64,22 @@ CAutoLoginFailDlg::CAutoLoginFailDlg(program& owner)
 }
 
 void CAutoLoginFailDlg::log_in() {
-    if (password_->text().isEmpty()) return status_->show_error(text_id::password_missing);
+    if (password_->text().isEmpty()) return status_->show_error(shared_text::password_missing);
     IHalvesta2* const engine = program_.service.GetSyncEngine();
     const platform::unique_bstr name(account_->text().toStdU16String());
     const platform::unique_bstr password(password_->text().toStdU16String());
     if (!engine || engine->Login(name.get(), password.get()) != S_OK)
-        return status_->show_error(text_id::service_failed);
-    status_->show_progress(text_id::logging_in);
+        return status_->show_error(shared_text::service_failed);
+    status_->show_progress(shared_text::logging_in);
     set_waiting(true);
 }
 
 // The engine also logs in by itself, and reports that here too.
 void CAutoLoginFailDlg::OnLoginResult(int code) {
     set_waiting(code == static_cast<int>(sync_result::logging_in));
-    if (code == static_cast<int>(sync_result::logging_in)) status_->show_progress(text_id::logging_in);
+    if (code == static_cast<int>(sync_result::logging_in)) status_->show_progress(shared_text::logging_in);
     const bool is_unreachable = code == static_cast<int>(sync_result::unreachable);
-    const std::uint32_t error = is_unreachable ? text_id::service_failed : login_error(code);
+    const std::uint32_t error = is_unreachable ? shared_text::service_failed : login_error(code);
     if (error) status_->show_error(error);
     if (code != static_cast<int>(sync_result::logged_in)) return;
     results_.reset();

@@ -13,7 +13,7 @@ namespace client {
 namespace {
 
 namespace text_id {
-enum : std::uint32_t { explanation = 215, quit = 552, log_in_again = 554 };
+enum : std::uint32_t { explanation = 215, log_in_again = 554 };
 } // namespace text_id
 
 constexpr int banner_width = 500;
@@ -30,7 +30,7 @@ CUserDirMissDlg::CUserDirMissDlg(program& owner) : program_(owner) {
     explanation->setWordWrap(true);
 
     auto* const log_in = with_id(new QPushButton(LoadLocaleString(text_id::log_in_again)), 1);
-    auto* const quit = with_id(new QPushButton(LoadLocaleString(text_id::quit)), 2);
+    auto* const quit = with_id(new QPushButton(LoadLocaleString(shared_text::quit)), 2);
     quit->setDefault(true);
     connect(log_in, &QPushButton::clicked, this, &CUserDirMissDlg::log_in_again);
     connect(quit, &QPushButton::clicked, this, &CUserDirMissDlg::reject);

@@ -11,8 +11,6 @@
 namespace client {
 namespace {
 
-constexpr std::uint32_t product_name = 213;
-
 int id_of(const QAction* action) {
     return action->data().toInt();
 }
@@ -116,7 +114,7 @@ void tray_menu::show_as_window() {
     // A new window comes to the front where an old one may not. One that owns a dialog has to stay.
     if (window_ && window_->findChild<QDialog*>()) return window_->activateWindow();
     delete window_;
-    window_items_.setTitle(LoadLocaleString(product_name));
+    window_items_.setTitle(LoadLocaleString(shared_text::product_name));
     show_items(window_items_, PrepareMenu(state_()), false);
 
     const QScreen* const screen = QGuiApplication::screenAt(QCursor::pos());

@@ -19,7 +19,7 @@ namespace client {
 namespace {
 
 namespace text_id {
-enum : std::uint32_t { product_name = 213, exit_question = 216, connecting = 273 };
+enum : std::uint32_t { exit_question = 216, connecting = 273 };
 } // namespace text_id
 
 constexpr std::uint32_t guide_delay = 5000;
@@ -56,8 +56,8 @@ std::optional<tray_picture> picture_of(const StatusRecord& status) {
 }
 
 QString first_tip() {
-    return LoadLocaleString(text_id::product_name) + "  " + to_qstring(plugin_support::product_version()) +
-           '\n' + LoadLocaleString(text_id::connecting);
+    return LoadLocaleString(shared_text::product_name) + "  " +
+           to_qstring(plugin_support::product_version()) + '\n' + LoadLocaleString(text_id::connecting);
 }
 
 } // namespace
@@ -228,7 +228,7 @@ void CQuickmereDlg::ask_to_exit() {
     if (!is_syncing || program_.CurrentSyncFolder.empty()) return leave(quit_by_user);
     if (!exit_question_) {
         exit_question_ =
-            new QMessageBox(QMessageBox::Warning, LoadLocaleString(text_id::product_name),
+            new QMessageBox(QMessageBox::Warning, LoadLocaleString(shared_text::product_name),
                             LoadLocaleString(text_id::exit_question), QMessageBox::Yes | QMessageBox::No);
         exit_question_->setWindowModality(Qt::NonModal); // a modal one would lock the tray icon
         exit_question_->setDefaultButton(QMessageBox::No);

@@ -11,7 +11,6 @@ constexpr int notice_time = 5000;
 
 namespace text_id {
 enum : std::uint32_t {
-    notice_title = 280,
     already_running = 281,
     cannot_sync_title = 317,
     message = 333,
@@ -45,13 +44,13 @@ void user_notices::on_notify_text() {
 }
 
 void user_notices::show_already_running() {
-    show(LoadLocaleString(text_id::notice_title), LoadLocaleString(text_id::already_running), notice_time,
+    show(LoadLocaleString(shared_text::notice_title), LoadLocaleString(text_id::already_running), notice_time,
          {});
 }
 
 void user_notices::show_message(const QString& text) {
-    show(LoadLocaleString(text_id::notice_title), FormatLocaleString(text_id::message, {text}), notice_time,
-         {.kind = notice_record::from_outside});
+    show(LoadLocaleString(shared_text::notice_title), FormatLocaleString(text_id::message, {text}),
+         notice_time, {.kind = notice_record::from_outside});
 }
 
 void user_notices::OnNotifyClicked(bool stays) const {

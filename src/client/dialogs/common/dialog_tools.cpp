@@ -1,7 +1,9 @@
 #include "client/dialogs/common/dialog_tools.h"
 
 #include "client/dialogs/common/colors.h"
+#include "client/machine/folder_checks.h"
 #include "client/messages.h"
+#include "client/text/conversions.h"
 #include "client/text/locale.h"
 
 #include <QEvent>
@@ -10,8 +12,6 @@
 
 namespace client {
 namespace {
-
-constexpr std::uint32_t product_name = 213;
 
 // Lets a window grow when a longer text needs more lines.
 class growing : public QObject {
@@ -48,7 +48,7 @@ QVBoxLayout* make_window_layout(QWidget& window) {
 }
 
 void open_window(QWidget& window) {
-    if (window.windowTitle().isEmpty()) window.setWindowTitle(LoadLocaleString(product_name));
+    if (window.windowTitle().isEmpty()) window.setWindowTitle(LoadLocaleString(shared_text::product_name));
     if (!window.testAttribute(Qt::WA_Resized)) {
         window.adjustSize();
         growing::grow(window); // adjustSize() stops at two thirds of the screen
@@ -67,8 +67,9 @@ void bring_to_front(QWidget& window) {
 }
 
 void ask(QWidget& window, std::uint32_t text, std::function<void()> on_yes, QMessageBox::Icon icon) {
-    auto* const question = new QMessageBox(icon, LoadLocaleString(product_name), LoadLocaleString(text),
-                                           QMessageBox::Yes | QMessageBox::No, &window);
+    auto* const question =
+        new QMessageBox(icon, LoadLocaleString(shared_text::product_name), LoadLocaleString(text),
+                        QMessageBox::Yes | QMessageBox::No, &window);
     question->setTextFormat(Qt::PlainText);
     question->setDefaultButton(QMessageBox::No);
     question->setAttribute(Qt::WA_DeleteOnClose);
@@ -85,6 +86,17 @@ void end_program_now(program& owner) {
 void restart_program_now(program& owner) {
     owner.RestartOnExit = true;
     end_program_now(owner);
+}
+
+QString proposed_sync_folder() {
+    return shown_path(GetMostFreeFixedDrive()) + '/' + LoadLocaleString(shared_text::folder_name);
+}
+
+void keep_readable(QLineEdit& field) {
+    QPalette colors = field.palette();
+    colors.setColor(QPalette::Disabled, QPalette::Text, colors.color(QPalette::Active, QPalette::WindowText));
+    colors.setColor(QPalette::Disabled, QPalette::Base, colors.color(QPalette::Active, QPalette::Window));
+    field.setPalette(colors);
 }
 
 void apply_dialog_color(QWidget& dialog) {

@@ -4,6 +4,7 @@
 #include "client/program.h"
 
 #include <QLabel>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QVBoxLayout>
 #include <functional>
@@ -37,6 +38,11 @@ void ask(QWidget& window, std::uint32_t text, std::function<void()> on_yes,
 // Ask the main window to end the program in order, as if the user had chosen that in the menu.
 void end_program_now(program& owner);
 void restart_program_now(program& owner);
+
+// Returns the Linux path of the sync folder that a new user gets, unless another is chosen.
+QString proposed_sync_folder();
+// Keeps the text of a field readable while it is disabled.
+void keep_readable(QLineEdit& field);
 
 // Gives a dialog its near-white background on a light palette. A dark one stays as the desktop has it.
 void apply_dialog_color(QWidget& dialog);

@@ -1,6 +1,7 @@
 #include "client/dialogs/common/engine_results.h"
 
 #include "client/messages.h"
+#include "client/text/locale.h"
 
 #include <algorithm>
 
@@ -10,7 +11,6 @@ namespace {
 namespace text_id {
 enum : std::uint32_t {
     timed_out = 218,
-    service_failed = 219,
     refused = 220,
     account_invalid = 222,
     unreachable = 302,
@@ -26,9 +26,9 @@ constexpr login_failure login_failures[] = {
     {static_cast<std::int32_t>(sync_result::refused), text_id::refused},
     {static_cast<std::int32_t>(sync_result::unreachable), text_id::unreachable},
     {static_cast<std::int32_t>(sync_result::timed_out), text_id::timed_out},
-    {static_cast<std::int32_t>(sync_result::server_error), text_id::service_failed},
+    {static_cast<std::int32_t>(sync_result::server_error), shared_text::service_failed},
     {static_cast<std::int32_t>(sync_result::account_invalid), text_id::account_invalid},
-    {other_failure, text_id::service_failed},
+    {other_failure, shared_text::service_failed},
 };
 
 platform::unique_handle create_receiver(std::uint32_t number, std::function<void(int)> receive) {

@@ -12,12 +12,8 @@ namespace {
 
 namespace text_id {
 enum : std::uint32_t {
-    next = 244,
-    notice_title = 280,
     notices = 319, // one for each of the first steps
     close_question = 322,
-    back = 420,
-    finish = 421,
     title = 570,
     headings = 571,
     sentences = 581,
@@ -53,9 +49,9 @@ QWidget* make_step(int index) {
 
 CGuideWizard::CGuideWizard(program& owner)
     : program_(owner), steps_(with_id(new QStackedWidget, 1076)), button_bar_(new QWidget),
-      back_(with_id(new QPushButton(LoadLocaleString(text_id::back)), 1072)),
-      next_(with_id(new QPushButton(LoadLocaleString(text_id::next)), 1073)),
-      finish_(with_id(new QPushButton(LoadLocaleString(text_id::finish)), 1074)) {
+      back_(with_id(new QPushButton(LoadLocaleString(shared_text::back)), 1072)),
+      next_(with_id(new QPushButton(LoadLocaleString(shared_text::next)), 1073)),
+      finish_(with_id(new QPushButton(LoadLocaleString(shared_text::finish)), 1074)) {
     setWindowTitle(LoadLocaleString(text_id::title));
     LoadBackground("btn_bg.bmp");
     for (int index = 0; index < step_count; ++index) steps_->addWidget(make_step(index));
@@ -100,7 +96,7 @@ void CGuideWizard::on_next() {
     constexpr int notice_time = 20'000;
     const int index = steps_->currentIndex();
     if (index < notice_count)
-        program_.notices.ShowTaskbarNotify(LoadLocaleString(text_id::notice_title),
+        program_.notices.ShowTaskbarNotify(LoadLocaleString(shared_text::notice_title),
                                            LoadLocaleString(text_id::notices + index), notice_time,
                                            /*can_open=*/false);
     show_step(index + 1);

@@ -3,7 +3,6 @@
 #include "client/account/data_files.h"
 #include "client/dialogs/common/dialog_tools.h"
 #include "client/images/skin_static.h"
-#include "client/machine/folder_checks.h"
 #include "client/shell/shell_integration.h"
 #include "client/text/conversions.h"
 #include "client/text/locale.h"
@@ -22,10 +21,7 @@ enum : std::uint32_t {
     not_logged_in = 211,
     sign_out_question = 214,
     logged_in = 226,
-    folder_name = 278,
     logging_in = 321,
-    folder = 472,
-    side_bar = 475,
     account = 491,
     not_connected = 492,
     sign_out = 493,
@@ -43,18 +39,12 @@ QString describe_login(sync_result last_result, const QString& account) {
     return FormatLocaleString(text, {account});
 }
 
-// Returns the sync folder, or the one that would be proposed.
-QString folder_text(const std::string& sync_folder) {
-    if (!sync_folder.empty()) return shown_path(sync_folder);
-    return shown_path(GetMostFreeFixedDrive()) + '/' + LoadLocaleString(text_id::folder_name);
-}
-
 } // namespace
 
 CCommonDlg::CCommonDlg(program& owner)
     : program_(owner), auto_start_(with_id(new QCheckBox(LoadLocaleString(text_id::auto_start)), 1009)),
       notices_(with_id(new QCheckBox(LoadLocaleString(text_id::notices)), 1008)),
-      side_bar_(with_id(new QCheckBox(LoadLocaleString(text_id::side_bar)), 1069)) {
+      side_bar_(with_id(new QCheckBox(LoadLocaleString(shared_text::side_bar)), 1069)) {
     auto_start_->setChecked(IsAutoStart());
     notices_->setChecked(owner.settings.EnableTaskbarTips);
     side_bar_->setChecked(shell::IsVirtualDiskRegistered());
@@ -87,19 +77,17 @@ QWidget* CCommonDlg::make_account() {
 }
 
 QWidget* CCommonDlg::make_computer() {
-    auto* const folder = with_id(new QLineEdit(folder_text(program_.CurrentSyncFolder)), 1010);
+    const std::string& path = program_.CurrentSyncFolder;
+    auto* const folder =
+        with_id(new QLineEdit(path.empty() ? proposed_sync_folder() : shown_path(path)), 1010);
     folder->setToolTip(folder->text());
     folder->setEnabled(false);
-    QPalette readable = folder->palette(); // though it cannot be changed
-    readable.setColor(QPalette::Disabled, QPalette::Text,
-                      readable.color(QPalette::Active, QPalette::WindowText));
-    readable.setColor(QPalette::Disabled, QPalette::Base, readable.color(QPalette::Active, QPalette::Window));
-    folder->setPalette(readable);
+    keep_readable(*folder);
 
     auto* const group = new QGroupBox(LoadLocaleString(text_id::computer));
     auto* const layout = new QVBoxLayout(group);
     auto* const folder_line = new QHBoxLayout;
-    folder_line->addWidget(make_label(text_id::folder, folder));
+    folder_line->addWidget(make_label(shared_text::sync_folder, folder));
     folder_line->addWidget(folder);
     layout->addLayout(folder_line);
     for (QCheckBox* const box : {auto_start_, notices_, side_bar_}) layout->addWidget(box);
@@ -116,7 +104,7 @@ void CCommonDlg::apply_values() {
     if (side_bar_->isEnabled()) {
         settings.EnableVirtualDisk = side_bar_->isChecked();
         settings.EnableVirtualDisk
-            ? shell::RegisterVirtualDisk(to_utf8(LoadLocaleString(text_id::folder_name)),
+            ? shell::RegisterVirtualDisk(to_utf8(LoadLocaleString(shared_text::folder_name)),
                                          program_.CurrentSyncFolder)
             : shell::UnregisterVirtualDisk();
     }

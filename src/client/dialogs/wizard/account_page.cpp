@@ -4,6 +4,7 @@
 #include "client/dialogs/common/option_banner.h"
 #include "client/text/account_names.h"
 #include "client/text/conversions.h"
+#include "client/text/locale.h"
 #include "platform/com/bstr.h"
 #include "platform/process/machine.h"
 
@@ -15,13 +16,10 @@ namespace {
 namespace text_id {
 enum : std::uint32_t {
     none = 0,
-    service_failed = 219,
     account_missing = 257,
     account_invalid = 258,
     computer_name_missing = 259,
     computer_name_invalid = 260,
-    account = 440,
-    password = 441,
     computer_name = 442,
 };
 } // namespace text_id
@@ -29,8 +27,8 @@ enum : std::uint32_t {
 } // namespace
 
 account_page::account_page(program& owner, std::string_view picture, QWidget* parent)
-    : wizard_page(parent), program_(owner), account_(add_field(0, text_id::account, 1003)),
-      password_(add_password_field(1, text_id::password, 1002)),
+    : wizard_page(parent), program_(owner), account_(add_field(0, shared_text::account, 1003)),
+      password_(add_password_field(1, shared_text::password, 1002)),
       computer_name_(add_field(2, text_id::computer_name, 1006)), status_(with_id(new status_line, 1011)) {
     constexpr int max_account_length = 55;
     account_->setMaxLength(max_account_length);
@@ -96,7 +94,7 @@ void account_page::send(engine_request request, std::uint32_t progress_text) {
     const platform::unique_bstr name(account_->text().toStdU16String());
     const platform::unique_bstr password(password_->text().toStdU16String());
     if (!engine || (engine->*request)(name.get(), password.get()) != S_OK)
-        return status_->show_error(text_id::service_failed);
+        return status_->show_error(shared_text::service_failed);
     inputs_->setEnabled(false);
     status_->show_progress(progress_text);
     Q_EMIT waits(true);

@@ -21,14 +21,10 @@ namespace {
 
 namespace text_id {
 enum : std::uint32_t {
-    folder_name = 278,
-    failed = 468,
     introduction = 470,
     own_folder = 471,
-    folder = 472,
     browse = 473,
     shortcut = 474,
-    side_bar = 475,
     browse_title = 476,
 };
 } // namespace text_id
@@ -41,13 +37,14 @@ CWizardFinishDlg::CWizardFinishDlg(program& owner, QWidget* parent)
       folder_(with_id(new QLineEdit, 1001)),
       browse_(with_id(new QPushButton(LoadLocaleString(text_id::browse)), 1000)),
       has_shortcut_(with_id(new QCheckBox(LoadLocaleString(text_id::shortcut)), 1003)),
-      is_in_side_bar_(with_id(new QCheckBox(LoadLocaleString(text_id::side_bar)), 1069)),
+      is_in_side_bar_(with_id(new QCheckBox(LoadLocaleString(shared_text::side_bar)), 1069)),
       status_(with_id(new status_line, 1028)) {
     auto* const banner = with_id(new COptionBanner, 1018);
     banner->SetImage("after_login.png", 500, 160);
     auto* const introduction = new QLabel(LoadLocaleString(text_id::introduction));
     introduction->setWordWrap(true);
-    folder_->setText(shown_path(GetMostFreeFixedDrive()) + '/' + LoadLocaleString(text_id::folder_name));
+    folder_->setText(proposed_sync_folder());
+    keep_readable(*folder_);
     has_shortcut_->setChecked(true);
     is_in_side_bar_->setChecked(true);
     for (QWidget* const control : {static_cast<QWidget*>(folder_), static_cast<QWidget*>(browse_)}) {
@@ -58,7 +55,7 @@ CWizardFinishDlg::CWizardFinishDlg(program& owner, QWidget* parent)
     connect(folder_, &QLineEdit::textChanged, status_, &QLabel::clear); // it was about another folder
 
     auto* const folder_line = new QHBoxLayout;
-    folder_line->addWidget(make_label(text_id::folder, folder_));
+    folder_line->addWidget(make_label(shared_text::sync_folder, folder_));
     folder_line->addWidget(folder_);
     folder_line->addWidget(browse_);
     auto* const layout = new QVBoxLayout(this);
@@ -83,7 +80,7 @@ void CWizardFinishDlg::browse() {
         shown_path(plugin_support::is_directory(current) ? current : GetMostFreeFixedDrive()));
     connect(dialog, &QFileDialog::fileSelected, this, [this](QString chosen) {
         while (chosen.endsWith('/')) chosen.chop(1);
-        folder_->setText(chosen + '/' + LoadLocaleString(text_id::folder_name));
+        folder_->setText(chosen + '/' + LoadLocaleString(shared_text::folder_name));
     });
     connect(dialog, &QFileDialog::finished, this,
             [this] { program_.statistics.count.chosen_folder = to_utf8(folder_->text()); });
@@ -106,13 +103,13 @@ void CWizardFinishDlg::check(const std::string& folder, bool may_hold_files) {
 }
 
 void CWizardFinishDlg::set_up(const std::string& folder) {
-    if (!start_engine(folder)) return status_->show_error(text_id::failed);
+    if (!start_engine(folder)) return status_->show_error(shared_text::failed);
     program_.CurrentSyncFolder = folder;
     WriteFolderDesktopIni(folder);
     if (has_shortcut_->isChecked()) CreateShortcut(folder);
     CreateSendToShortcut(folder);
     if (is_in_side_bar_->isChecked())
-        shell::RegisterVirtualDisk(to_utf8(LoadLocaleString(text_id::folder_name)), folder);
+        shell::RegisterVirtualDisk(to_utf8(LoadLocaleString(shared_text::folder_name)), folder);
     ReplacePackageStart();
     program_.profile.SetUserAccount(program_.CurrentAccount);
     program_.profile.SetUserSyncDir(folder);

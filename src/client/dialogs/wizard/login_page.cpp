@@ -2,19 +2,12 @@
 
 #include "client/account/data_files.h"
 #include "client/text/conversions.h"
+#include "client/text/locale.h"
 
 namespace client {
 namespace {
 
-namespace text_id {
-enum : std::uint32_t {
-    none = 0,
-    service_failed = 219,
-    logged_in = 221,
-    logging_in = 223,
-    password_missing = 224,
-};
-} // namespace text_id
+constexpr std::uint32_t logged_in_text = 221;
 
 } // namespace
 
@@ -37,16 +30,15 @@ void CWizardLoginDlg::OnShow() {
 }
 
 void CWizardLoginDlg::Login() {
-    if (show_first_error(
-            {{account_, account_error()},
-             {password_, password_->text().isEmpty() ? text_id::password_missing : text_id::none},
-             {computer_name_, computer_name_error()}}))
+    if (show_first_error({{account_, account_error()},
+                          {password_, password_->text().isEmpty() ? shared_text::password_missing : 0U},
+                          {computer_name_, computer_name_error()}}))
         return;
     sent_account_ = to_utf8(account_->text());
     if (!OpenAccountStore(program_.service.GetSyncEngine(), sent_account_))
-        return status_->show_error(text_id::service_failed);
+        return status_->show_error(shared_text::service_failed);
     results_.emplace(*program_.observer, ui_mode::login_page, [this](int code) { OnLoginResult(code); });
-    send(&IHalvesta2::Login, text_id::logging_in);
+    send(&IHalvesta2::Login, shared_text::logging_in);
 }
 
 void CWizardLoginDlg::OnLoginResult(int code) {
@@ -61,7 +53,7 @@ void CWizardLoginDlg::on_logged_in() {
     // Also those that were entered for a registration.
     for (QLineEdit* const field : window()->findChildren<QLineEdit*>())
         if (field->echoMode() == QLineEdit::Password) field->setText({});
-    status_->show_progress(text_id::logged_in);
+    status_->show_progress(logged_in_text);
     is_logged_in_ = true;
     program_.IsLoggedIn = true;
     program_.CurrentAccount = sent_account_;

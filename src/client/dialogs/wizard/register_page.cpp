@@ -12,8 +12,6 @@ namespace {
 namespace text_id {
 enum : std::uint32_t {
     none = 0,
-    service_failed = 219,
-    password_missing = 224,
     agreement = 261,
     password_short = 262,
     confirmation_differs = 263,
@@ -27,7 +25,7 @@ enum : std::uint32_t {
 // Returns the text of what is wrong with a new password, or 0.
 std::uint32_t password_error(const QLineEdit& field) {
     constexpr int min_length = 6;
-    if (field.text().isEmpty()) return text_id::password_missing;
+    if (field.text().isEmpty()) return shared_text::password_missing;
     return field.text().size() < min_length ? text_id::password_short : text_id::none;
 }
 
@@ -68,7 +66,7 @@ void CWizardRegDlg::OnRegisterResult(int code) {
     switch (static_cast<register_result>(code)) {
     case register_result::accepted: return on_registered();
     case register_result::name_taken: return status_->show_error(account_exists_);
-    case register_result::failed: return status_->show_error(text_id::service_failed);
+    case register_result::failed: return status_->show_error(shared_text::service_failed);
     case register_result::refused: return status_->show_error(text_id::refused);
     }
 }

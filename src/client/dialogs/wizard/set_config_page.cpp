@@ -23,7 +23,6 @@ enum : std::uint32_t {
     folder = 460,
     missing_folder = 461,
     choices = 462, // for each, a label and what it means
-    failed = 468,
 };
 } // namespace text_id
 
@@ -101,7 +100,7 @@ void CWizardSetConfigDlg::OnNext() {
 bool CWizardSetConfigDlg::forget_sync_data() {
     IHalvesta2* const engine = program_.service.GetSyncEngine();
     const bool is_forgotten = engine && engine->ResetSyncData() == S_OK;
-    if (!is_forgotten) status_->show_error(text_id::failed);
+    if (!is_forgotten) status_->show_error(shared_text::failed);
     return is_forgotten;
 }
 
@@ -109,7 +108,7 @@ void CWizardSetConfigDlg::go_on_with_folder() {
     IHalvesta2* const engine = program_.service.GetSyncEngine();
     const std::string folder = GetStoredSyncFolder(engine);
     if (!plugin_support::is_directory(folder)) return look_for_folder();
-    if (engine->Start() != S_OK) return status_->show_error(text_id::failed);
+    if (engine->Start() != S_OK) return status_->show_error(shared_text::failed);
     program_.CurrentSyncFolder = folder;
     WriteFolderDesktopIni(folder);
     CreateSendToShortcut(folder);

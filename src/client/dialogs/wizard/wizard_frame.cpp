@@ -5,19 +5,12 @@
 #include "client/text/locale.h"
 
 namespace client {
-namespace {
-
-namespace text_id {
-enum : std::uint32_t { back = 420, finish = 421 };
-} // namespace text_id
-
-} // namespace
 
 wizard_frame::wizard_frame(program& owner, std::vector<wizard_step> steps)
     : program_(owner), steps_(std::move(steps)), pages_(with_id(new QStackedWidget, 1076)),
-      back_(with_id(new QPushButton(LoadLocaleString(text_id::back)), 1072)),
+      back_(with_id(new QPushButton(LoadLocaleString(shared_text::back)), 1072)),
       next_(with_id(new QPushButton, 1073)),
-      finish_(with_id(new QPushButton(LoadLocaleString(text_id::finish)), 1074)),
+      finish_(with_id(new QPushButton(LoadLocaleString(shared_text::finish)), 1074)),
       cancel_(with_id(new QPushButton, 1075)) {
     auto* const buttons = new QHBoxLayout;
     buttons->addStretch();

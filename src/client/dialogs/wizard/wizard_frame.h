@@ -2,6 +2,7 @@
 
 #include "client/dialogs/wizard/wizard_page.h"
 #include "client/program.h"
+#include "client/text/locale.h"
 
 #include <QDialog>
 #include <QPushButton>
@@ -15,7 +16,7 @@ struct wizard_step {
     wizard_page* page;
     int pages_back = 0;   // that the Back button goes; without any it is hidden
     bool is_last = false; // has the button Finish in place of Next
-    std::uint32_t next_text = 244, cancel_text = 245;
+    std::uint32_t next_text = shared_text::next, cancel_text = shared_text::cancel;
     std::uint32_t quit_question = 304;
 };
 
