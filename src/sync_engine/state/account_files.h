@@ -1,15 +1,11 @@
-// Helpers for the files in an account's folder, which hold its password's digest and the proxy's password.
 #pragma once
 
 #include <string_view>
 
 namespace halvesta {
 
-// Makes a file or folder, if it exists, accessible to its owner alone. A failure is only logged: some file
-// systems have no permissions.
+// Makes a file or folder of an account, if it exists, accessible to its owner alone: they hold the password's
+// digest and the proxy's password. A failure is only logged, since some file systems have no permissions.
 void make_private(std::string_view path);
-
-// Logs "cannot ACTION PATH" with the reason in platform::last_error().
-void log_file_error(std::string_view action, std::string_view path);
 
 } // namespace halvesta

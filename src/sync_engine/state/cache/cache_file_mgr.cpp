@@ -8,7 +8,7 @@
 #include "sync_engine/base/files/file_util.h"
 #include "sync_engine/base/numbers.h"
 #include "sync_engine/base/text.h"
-#include "sync_engine/state/account_files.h"
+#include "sync_engine/state/file_errors.h"
 #include "sync_engine/state/paths/path_filter.h"
 #include "sync_engine/state/tree/file_node.h"
 
@@ -144,7 +144,7 @@ void cache_file_mgr::append_log_line(const file_path& day, const file_path& sour
     if (append_text_to_file(day.append(u"cache.log"), line))
         log_failures_.note_success();
     else
-        log_failures_.note_failure(std::string(platform::error_message(platform::last_error())));
+        log_failures_.note_failure(last_error_text());
 }
 
 } // namespace halvesta

@@ -47,8 +47,8 @@ private:
 
     guarded_folder& root_;
     int hours_since_clean_up_ = 0;
-    unsigned name_number_ =
-        1; // of the last copy whose own name was taken; counting on keeps the search short
+    // Of the last copy whose own name was taken. Counting on keeps the search for a free one short.
+    unsigned name_number_ = 1;
     std::pair<std::string, file_path> last_found_; // many files may ask for one content
     plugin_support::failure_log log_failures_{"writing cache.log"};
 };

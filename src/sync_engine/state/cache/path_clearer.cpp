@@ -30,11 +30,6 @@ bool is_open_for_writing(const file_path& file) {
     return true;
 }
 
-std::string error_text() {
-    const std::uint32_t error = platform::last_error();
-    return "error " + std::to_string(error) + ". " + std::string(platform::error_message(error));
-}
-
 // Returns true if the folder holds nothing but plain files with names that the filter accepts.
 bool folder_holds_only(const platform::directory_listing& folder, bool (*filter)(std::u16string_view)) {
     return folder.complete() && std::ranges::all_of(folder, [&](const platform::directory_entry& entry) {
@@ -104,10 +99,9 @@ clear_result path_clearer::clear(std::u16string_view path, const clear_action& a
     case presence::folder: result = action(now, local); break;
     }
     if (result == clear_result::try_later)
-        failures_.try_emplace(std::u16string(path), "making room at " + local.utf8())
-            .first->second.note_failure(error_text());
+        failures_.note_failure("making room at", path);
     else
-        failures_.erase(std::u16string(path));
+        failures_.note_success(path);
     return result;
 }
 
@@ -125,7 +119,7 @@ bool path_clearer::move_to_conflict_name(const file_path& from, const file_path&
 clear_result path_clearer::return_to_user(const file_path& kept, const file_path& original) {
     if (move_to_conflict_name(kept, original)) return clear_result::moved_aside;
     platform::write_debug_text(original.utf8() + " was saved while it was removed, and is now " +
-                               kept.utf8() + ": " + error_text());
+                               kept.utf8() + ": " + last_error_text());
     return clear_result::removed;
 }
 

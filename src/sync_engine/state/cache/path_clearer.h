@@ -3,6 +3,7 @@
 #include "sync_engine/session/texts/locale_module.h"
 #include "sync_engine/state/cache/cache_file_mgr.h"
 #include "sync_engine/state/changes/disk_view.h"
+#include "sync_engine/state/file_errors.h"
 #include "sync_engine/state/tree/file_node.h"
 
 namespace halvesta {
@@ -59,8 +60,7 @@ private:
     guarded_folder& root_;
     cache_file_mgr& cache_;
     const locale_module& locale_;
-    std::map<std::u16string, plugin_support::failure_log>
-        failures_; // of the paths that are to be tried again
+    path_failure_log failures_;
 };
 
 // Returns true if this is what the service knows of the path: its node is synced, and the disk shows a plain

@@ -1,7 +1,7 @@
 #include "sync_engine/state/changes/sync_root.h"
 
 #include "platform/files/directory.h"
-#include "sync_engine/state/account_files.h"
+#include "sync_engine/state/file_errors.h"
 #include "sync_engine/state/paths/path_filter.h"
 
 namespace halvesta {

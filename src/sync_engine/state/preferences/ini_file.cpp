@@ -2,6 +2,7 @@
 
 #include "platform/settings/profile.h"
 #include "sync_engine/state/account_files.h"
+#include "sync_engine/state/file_errors.h"
 
 namespace halvesta {
 

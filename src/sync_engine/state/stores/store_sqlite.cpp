@@ -5,6 +5,7 @@
 #include "sync_engine/base/files/file_util.h"
 #include "sync_engine/base/sql/sql_transaction.h"
 #include "sync_engine/state/account_files.h"
+#include "sync_engine/state/file_errors.h"
 
 namespace halvesta {
 namespace {

@@ -36,10 +36,10 @@ install_result path_installer::make_folder(std::u16string_view path) {
     if (const install_result room = make_room(path, now); room != install_result::done) return room;
     if (const install_result parent = make_folder(parent_path(path)); parent != install_result::done)
         return parent;
-    if (!root_.create_folders(root_.folder().make_local_path(path))) return fail(path, "create");
+    if (!root_.create_folders(root_.folder().make_local_path(path))) return fail("creating", path);
     const file_node* const node = tree_.find(make_path_key(path));
     if (node && node->server.state == server_state::none) look_at_(node->key);
-    failures_.erase(std::u16string(path));
+    failures_.note_success(path);
     return install_result::done;
 }
 
@@ -47,16 +47,16 @@ install_result path_installer::place_file(const file_node& node, const spare_fil
     const disk_view::sight now = look(node.path);
     const file_path target = root_.folder().make_local_path(node.path);
     if (now.what == presence::file && !platform::copy_permissions(target.utf8(), spare.path.utf8()))
-        return fail(node.path, "copy the permissions of");
+        return fail("copying the permissions of", node.path);
     if (const install_result room = make_room(node.path, now); room != install_result::done) return room;
     if (const install_result parent = make_folder(parent_path(node.path)); parent != install_result::done)
         return parent;
     if (!root_.move(spare.path, target)) {
         // Somebody has just saved a file there.
         if (platform::last_error() == platform::already_exists) return install_result::try_soon;
-        return fail(node.path, "install");
+        return fail("installing", node.path);
     }
-    failures_.erase(node.path);
+    failures_.note_success(node.path);
     return install_result::done;
 }
 
@@ -73,12 +73,8 @@ install_result path_installer::make_room(std::u16string_view path, const disk_vi
     return result_of(clearer_.move_aside(path));
 }
 
-install_result path_installer::fail(std::u16string_view path, std::string_view action) {
-    const std::uint32_t error = platform::last_error();
-    failures_
-        .try_emplace(std::u16string(path), "trying to " + std::string(action) + ' ' + platform::to_utf8(path))
-        .first->second.note_failure(std::string(platform::error_message(error)));
-    platform::set_last_error(error);
+install_result path_installer::fail(std::string_view action, std::u16string_view path) {
+    failures_.note_failure(action, path);
     return install_result::failed;
 }
 

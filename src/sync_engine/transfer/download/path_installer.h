@@ -30,14 +30,13 @@ public:
 private:
     disk_view::sight look(std::u16string_view path) const { return disk_view(root_.folder()).look(path); }
     install_result make_room(std::u16string_view path, const disk_view::sight& now);
-    install_result fail(std::u16string_view path, std::string_view action);
+    install_result fail(std::string_view action, std::u16string_view path);
 
     const file_tree& tree_;
     guarded_folder& root_;
     path_clearer& clearer_;
     const std::function<void(const path_key&)> look_at_;
-    std::map<std::u16string, plugin_support::failure_log>
-        failures_; // of the paths that are to be tried again
+    path_failure_log failures_;
 };
 
 } // namespace halvesta
