@@ -5,7 +5,7 @@
 
 namespace halvesta {
 
-// The operation that failed. The numbers reach the statistics server.
+// The operation that failed. The numbers reach the statistics server, and so never change.
 enum class store_error_code : std::uint8_t {
     uncounted = 0,
 
@@ -16,22 +16,13 @@ enum class store_error_code : std::uint8_t {
 
     cache_create = 7,
     cache_clear = 8,
-    put_local_entry = 9,
     put_local_entries = 10,
     set_local_hash = 11,
     set_local_hashes = 12,
-    set_pending_details_batch = 12,
-    clear_pending = 13,
     clear_pending_batch = 14,
-    mark_local_removed = 15,
     mark_local_removed_batch = 16,
     put_server_entries = 18,
-    mark_server_removed_batch = 22,
-    clear_local_batch = 24,
-    clear_server = 25,
-    clear_server_batch = 26,
     add_url = 27,
-    delete_entry = 29,
     delete_entries = 30,
     read_journal = 31,
     read_config = 32,

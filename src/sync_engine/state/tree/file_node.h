@@ -21,7 +21,6 @@ enum class local_state : std::uint8_t {
 enum class server_state : std::uint8_t {
     none = 0,
     changed = 4, // added or changed; waits to be downloaded
-    downloading = 5,
     removed = 6, // the removal waits to be applied here
 };
 
