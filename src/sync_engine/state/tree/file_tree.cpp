@@ -1,11 +1,13 @@
 #include "sync_engine/state/tree/file_tree.h"
 
 #include "plugin_support/base/assertion.h"
+#include "sync_engine/session/handlers/stat_counters.h"
 #include "sync_engine/state/paths/server_path.h"
 
 #include <utility>
 
 namespace halvesta {
+
 file_tree::file_tree() {
     clear();
 }
@@ -25,6 +27,17 @@ const file_node* file_tree::find(const path_key& key) const {
 
 file_node* file_tree::find(const path_key& key) {
     return const_cast<file_node*>(std::as_const(*this).find(key));
+}
+
+const file_node* file_tree::lookup(const path_key& key) const {
+    constexpr std::uint32_t unknown_path = 30'402;
+    const file_node* const node = find(key);
+    if (!node) count_stat_code(unknown_path);
+    return node;
+}
+
+file_node* file_tree::lookup(const path_key& key) {
+    return const_cast<file_node*>(std::as_const(*this).lookup(key));
 }
 
 file_node& file_tree::find_or_create(std::u16string_view path) {

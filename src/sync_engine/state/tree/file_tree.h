@@ -23,6 +23,10 @@ public:
     // Returns null for an unknown path.
     const file_node* find(const path_key& key) const;
     file_node* find(const path_key& key);
+    // Does the same for a path that should be known, and counts an unknown one for the statistics. Frame
+    // thread only.
+    const file_node* lookup(const path_key& key) const;
+    file_node* lookup(const path_key& key);
     std::size_t size() const { return nodes_.size(); }
 
     // Returns null for the root.

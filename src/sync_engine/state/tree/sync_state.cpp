@@ -90,7 +90,7 @@ bool sync_state::store_hash_results(std::span<const hash_entry> entries) {
     {
         const auto guard = tree_.lock();
         for (const hash_entry& entry : entries) {
-            file_node* const node = tree_.find(entry.key);
+            file_node* const node = tree_.lookup(entry.key);
             if (!node || !node->local.is_pending() || node->local.action_id != entry.action_id) continue;
             node->local.gcid = entry.gcid;
             node->local.block_list = entry.block_list;
@@ -105,7 +105,7 @@ bool sync_state::store_local_actions(std::span<const accepted_change> changes, s
     {
         const auto guard = tree_.lock();
         for (const accepted_change& change : changes) {
-            file_node* const node = tree_.find(change.key);
+            file_node* const node = tree_.lookup(change.key);
             if (!node || !node->local.is_waiting()) continue;
             local_record& local = node->local;
             if (local.action_id != change.action_id) {
@@ -147,7 +147,7 @@ bool sync_state::store_downloaded_entries(std::span<const installed_entry> entri
     {
         const auto guard = tree_.lock();
         for (const installed_entry& entry : entries) {
-            file_node* const node = tree_.find(entry.key);
+            file_node* const node = tree_.lookup(entry.key);
             if (!node || node->server.state != server_state::changed) continue;
             server_record& server = node->server;
             node->local = {.state = local_state::synced,
@@ -169,7 +169,7 @@ bool sync_state::store_server_removals(std::span<const path_key> keys) {
     {
         const auto guard = tree_.lock();
         for (const path_key& key : keys) {
-            file_node* const node = tree_.find(key);
+            file_node* const node = tree_.lookup(key);
             if (!node) continue;
             node->local = {};
             node->server = {};
@@ -203,7 +203,7 @@ bool sync_state::save(std::span<const path_key> changed, store_error_code operat
 }
 
 bool sync_state::mark_node_error(const path_key& key, std::string_view action_id) {
-    file_node* const node = tree_.find(key);
+    file_node* const node = tree_.lookup(key);
     if (!node || !node->local.is_pending() || node->local.action_id != action_id) return false;
     set_pending_state(*node, local_state::failed);
     return true;

@@ -20,7 +20,7 @@ void download_queue::clear() {
 }
 
 const file_node* download_queue::find_node(const download_item& item) const {
-    const file_node* const node = tree_.find(item.key());
+    const file_node* const node = tree_.lookup(item.key());
     return node && item.is_version_of(*node) ? node : nullptr;
 }
 

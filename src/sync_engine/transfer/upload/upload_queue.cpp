@@ -34,7 +34,7 @@ void upload_queue::clear() {
 }
 
 const file_node* upload_queue::find_node(const upload_file& file) const {
-    const file_node* const node = tree_.find(file.key());
+    const file_node* const node = tree_.lookup(file.key());
     const bool is_current = node && is_waiting_for_upload(node->local) &&
                             node->local.action_id == file.action_id && node->local.gcid == file.gcid;
     return is_current ? node : nullptr;

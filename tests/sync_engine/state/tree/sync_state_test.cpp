@@ -3,6 +3,7 @@
 #include "framework/loaded_frame.h"
 #include "plugin_support/com/module_frame.h"
 #include "support/scratch_folder.h"
+#include "sync_engine/session/handlers/stat_counters.h"
 #include "sync_engine/state/stores/store_files.h"
 
 #include <gmock/gmock.h>
@@ -156,6 +157,15 @@ TEST_F(sync_state_test, ignores_results_of_a_change_that_is_no_longer_the_last) 
     remove(u"/a"); // changes nothing
     remove(u"/unknown");
     EXPECT_EQ(find(u"/unknown"), nullptr);
+}
+
+TEST_F(sync_state_test, counts_results_for_unknown_paths) {
+    event_counters.clear();
+    const path_key unknown = make_path_key(u"/unknown");
+    const hash_entry hashed{unknown, "", content, {}};
+    EXPECT_TRUE(state_.store_hash_results({&hashed, 1}));
+    EXPECT_FALSE(state_.mark_node_error(unknown, ""));
+    EXPECT_THAT(event_counters, ElementsAre(testing::Pair("30402", 2)));
 }
 
 TEST_F(sync_state_test, loads_what_was_stored_and_names_what_still_waits) {
