@@ -2,8 +2,7 @@
 
 #include "platform/error.h"
 #include "platform/files/file.h"
-#include "sync_engine/session/handlers/stat_counters.h"
-#include "sync_engine/state/paths/server_path.h"
+#include "sync_engine/transfer/transfer_entry.h"
 
 namespace halvesta {
 namespace {
@@ -22,11 +21,6 @@ constexpr std::uint32_t examine_period = 500;
 constexpr std::uint32_t install_period = 3000;
 
 constexpr std::size_t examined_at_once = 30;
-constexpr std::uint64_t small_file = 2 << 20;
-constexpr std::size_t max_small_downloads = 5;
-constexpr std::size_t max_large_downloads = 2;
-
-constexpr std::uint32_t node_missing = 30'402; // a statistics code
 
 } // namespace
 
@@ -35,17 +29,12 @@ download_task_manager::download_task_manager(const context& engine, listener& ow
       contents_(engine.state.tree(), engine.root.folder(), engine.cache),
       installer_(engine.state.tree(), engine.root, engine.clearer,
                  [this](const path_key& key) { owner_.look_at(key); }),
-      queue_(engine.state.tree()) {}
+      queue_(engine.state.tree()),
+      downloads_(engine.http, engine.database, spares_, queue_, reports_, *this) {}
 
 download_task_manager::~download_task_manager() = default;
 
-void download_task_manager::set_session(std::uint64_t user_id, std::string session_id) {
-    user_id_ = user_id;
-    session_id_ = std::move(session_id);
-}
-
 void download_task_manager::start() {
-    is_running_ = true;
     restart_timer(timer_downloads, download_period, true);
     restart_timer(timer_check, check_period, true);
     restart_timer(timer_examine, examine_period, true);
@@ -53,12 +42,8 @@ void download_task_manager::start() {
 }
 
 void download_task_manager::pause() {
-    is_running_ = false;
     kill_timers();
-    for (download_item* const item : items_.select(items_.all, download_state::downloading)) {
-        item->task.reset();
-        queue_.add_download(*item);
-    }
+    downloads_.stop();
 }
 
 void download_task_manager::clear() {
@@ -100,9 +85,9 @@ void download_task_manager::on_timeout(std::uint32_t timer_id) {
     case timer_downloads:
         queue_.begin_period();
         if (has_leftovers_) delete_leftovers();
-        start_downloads();
+        downloads_.start_next();
         break;
-    case timer_check: check_downloads(); break;
+    case timer_check: downloads_.check(); break;
     case timer_examine: examine_items(); break;
     case timer_install: install_ready(); break;
     }
@@ -114,12 +99,12 @@ void download_task_manager::on_timeout(std::uint32_t timer_id) {
 void download_task_manager::examine_items() {
     for (download_item* const item : queue_.take_next(examined_at_once)) examine(*item);
     record_installed();
-    if (!is_disk_full_) start_downloads();
+    if (!is_disk_full_) downloads_.start_next();
 }
 
 void download_task_manager::examine(download_item& item) {
     const file_node* const node = queue_.find_node(item);
-    if (!node) return drop_outdated(item);
+    if (!node) return remove(item);
     if (needs_no_change(item, *node)) return;
     if (item.dir == dir_flag::directory)
         place(item, *node);
@@ -178,73 +163,15 @@ file_path download_task_manager::find_source(const download_item& item) {
 
 // Downloading.
 
-void download_task_manager::start_downloads() {
-    using enum download_state;
-    if (!is_running_ || session_id_.empty()) return;
-    while (items_.any(remote, remote_again) && items_.count(downloading) < max_downloads()) {
-        if (!spares_.prepare()) return;
-        download_item* const item = queue_.next_download();
-        const file_node* const node = queue_.find_node(*item);
-        if (!node)
-            drop_outdated(*item);
-        else if (!start_download(*item, *node))
-            return fail_download(*item, "the download service refuses it"); // and probably all others too
-    }
-}
-
-std::size_t download_task_manager::max_downloads() const {
-    using enum download_state;
-    const std::vector<download_item*> smallest = items_.select(1, remote, remote_again, downloading);
-    const bool is_small = !smallest.empty() && smallest.front()->size() <= small_file;
-    return is_small ? max_small_downloads : max_large_downloads;
-}
-
-bool download_task_manager::start_download(download_item& item, const file_node& node) {
-    download_request request{
-        .base_url = engine_.database.url_of_index(static_cast<std::uint8_t>(node.server.url_index)),
-        .content_id = item.gcid,
-        .size = item.size(),
-        .file_name = std::u16string(last_name(node.path)),
-        .user_id = user_id_,
-        .session_id = session_id_,
-        .target = spares_.download_path(item.gcid),
-        .proxy = engine_.http.proxy.load()};
-    download_listener& ended = *this;
-    item.task = std::make_unique<download_task>(std::move(request), ended);
-    queue_.set_state(item, download_state::downloading);
-    return item.task->start();
-}
-
-void download_task_manager::on_download_ended(download_task& task, const download_result& result) {
-    download_item* const item = queue_.find_fetcher(task.content_id());
-    vorhelm_assert(item && item->task.get() == &task);
-    item->task.reset();
+void download_task_manager::on_download_ended(download_item& item, const download_result& result) {
     if (result.is_complete) {
-        prepare(*item, {}, result.path);
+        prepare(item, {}, result.path);
         clear_disk_full();
     } else {
-        reports_.count_failure(item->gcid, result.error);
-        fail_download(*item, "error " + std::to_string(result.error));
-        if (result.error == download_result::disk_full) set_disk_full(*item);
+        fail_download(item, "error " + std::to_string(result.error));
+        if (result.error == download_result::disk_full) set_disk_full(item);
     }
-    if (!is_disk_full_) start_downloads();
-}
-
-void download_task_manager::check_downloads() {
-    const proxy_info proxy = engine_.http.proxy.load();
-    for (download_item* const item : items_.select(items_.all, download_state::downloading)) {
-        if (item->task->proxy() != proxy) { // a running download keeps the one it began with
-            item->task.reset();
-            queue_.hold(*item, download_state::failed);
-            continue;
-        }
-        if (item->task->check_alive()) {
-            if (item->task->figures().speed > 0) clear_disk_full();
-            continue;
-        }
-        reports_.report_stalled(*item->task);
-        fail_download(*item, "no progress");
-    }
+    if (!is_disk_full_) downloads_.start_next();
 }
 
 // Logs the reason, but not at every retry.
@@ -313,7 +240,7 @@ void download_task_manager::install_ready() {
 
 void download_task_manager::install(download_item& item) {
     const file_node* const node = queue_.find_node(item);
-    if (!node) return drop_outdated(item);
+    if (!node) return remove(item);
     if (needs_no_change(item, *node)) return;
     if (item.spare->is_unchanged()) return place(item, *node);
     item.spare.reset();
@@ -347,7 +274,7 @@ void download_task_manager::record_installed() {
     for (download_item* const item : installed) {
         const file_node* const node = queue_.find_node(*item);
         if (!node) {
-            drop_outdated(*item);
+            remove(*item);
             continue;
         }
         entries.push_back(*item->entry);
@@ -378,11 +305,6 @@ void download_task_manager::remove(download_item& item) {
     if (item.state() != download_state::installed) has_leftovers_ = true;
     if (item.spare && engine_.root.is_present()) platform::delete_file(item.spare->path.utf8());
     queue_.remove(item);
-}
-
-void download_task_manager::drop_outdated(download_item& item) {
-    if (!engine_.state.tree().find(item.key())) count_stat_code(node_missing);
-    remove(item);
 }
 
 void download_task_manager::retry_later(download_item& item) {
@@ -431,29 +353,20 @@ void download_task_manager::delete_leftovers() {
 
 // Figures.
 
-std::uint64_t download_task_manager::total_speed() const {
-    std::uint64_t total = 0;
-    for (const download_item* const item : items_.select(items_.all, download_state::downloading))
-        total += item->task->figures().speed;
-    return total;
-}
-
 void download_task_manager::append_transfers(transfer_list& list, std::size_t limit) const {
     const auto append = [&](transfer_kind kind, const std::vector<download_item*>& items) {
         limit -= items.size();
         for (const download_item* const item : items) {
             const file_node* const node = engine_.state.tree().find(item->key());
             if (!node) continue;
-            const std::u16string path = engine_.root.folder().make_local_path(node->path).text();
             transfer_item entry{.kind = kind, .path = {}, .size = item->size(), .done = 0, .speed = 0};
-            path.copy(entry.path, std::size(entry.path) - 1);
             if (kind == transfer_kind::downloaded) entry.done = entry.size;
             if (item->task) {
                 const download_figures figures = item->task->figures();
                 entry.done = figures.downloaded;
                 entry.speed = figures.speed;
             }
-            list.try_emplace(path, entry);
+            add_transfer(list, engine_.root.folder().make_local_path(node->path), entry);
         }
     };
     using enum download_state;

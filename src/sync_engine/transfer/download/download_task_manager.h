@@ -2,12 +2,9 @@
 
 #include "interfaces/sync/transfer_item.h"
 #include "sync_engine/base/background_worker.h"
-#include "sync_engine/state/stores/sync_database.h"
-#include "sync_engine/transfer/download/download_queue.h"
-#include "sync_engine/transfer/download/download_reports.h"
 #include "sync_engine/transfer/download/local_contents.h"
 #include "sync_engine/transfer/download/path_installer.h"
-#include "sync_engine/transfer/download/spare_folder.h"
+#include "sync_engine/transfer/download/running_downloads.h"
 #include "sync_engine/transfer/download/target_match.h"
 
 namespace halvesta {
@@ -19,7 +16,8 @@ namespace halvesta {
 // spare file in the engine's own folder, verified there, and moved to its path. Nothing relies on what was
 // known when a path was added: each step looks at its node and at the disk, and waits while the root is
 // missing.
-class download_task_manager final : private plugin_support::timeout_handler, private download_listener {
+class download_task_manager final : private plugin_support::timeout_handler,
+                                    private running_downloads::listener {
 public:
     // Its methods may ask the manager for figures, but change nothing in it.
     class listener {
@@ -54,7 +52,9 @@ public:
     ~download_task_manager() override;
 
     // Sets the session of all later downloads, with its id in raw bytes. There are none before.
-    void set_session(std::uint64_t user_id, std::string session_id);
+    void set_session(std::uint64_t user_id, std::string session_id) {
+        downloads_.set_session(user_id, std::move(session_id));
+    }
     // Begins to work, or goes on after a pause. Add what was left from the last run within a few seconds:
     // unfinished downloads that nobody needs are deleted.
     void start();
@@ -71,7 +71,7 @@ public:
     std::size_t file_count() const { return items_.size(); }
     bool is_idle() const { return items_.empty(); }
     bool is_blocked() const { return is_disk_full_; }
-    std::uint64_t total_speed() const; // in bytes per second
+    std::uint64_t total_speed() const { return downloads_.total_speed(); } // in bytes per second
     // Adds up to `limit` files: those that are being downloaded, then those that are here, then the others.
     void append_transfers(transfer_list& list, std::size_t limit) const;
 
@@ -84,11 +84,11 @@ private:
     void fetch(download_item& item, const file_node& node);
     file_path find_source(const download_item& item);
 
-    void start_downloads();
-    std::size_t max_downloads() const;
-    bool start_download(download_item& item, const file_node& node);
-    void on_download_ended(download_task& task, const download_result& result) override;
-    void check_downloads();
+    void on_download_ended(download_item& item, const download_result& result) override;
+    void on_download_given_up(download_item& item, const std::string& reason) override {
+        fail_download(item, reason);
+    }
+    void on_download_progress() override { clear_disk_full(); }
     void fail_download(download_item& item, const std::string& reason);
 
     void prepare(download_item& item, const file_path& source, const file_path& target);
@@ -104,7 +104,6 @@ private:
 
     disk_view::sight look(const file_node& node) const;
     void remove(download_item& item);
-    void drop_outdated(download_item& item);
     void retry_later(download_item& item);
     void report_problem(download_item& item, const file_node& node, std::uint32_t error = 0);
     void set_disk_full(const download_item& item);
@@ -114,9 +113,6 @@ private:
 
     const context engine_;
     listener& owner_;
-    std::uint64_t user_id_ = 0;
-    std::string session_id_;
-    bool is_running_ = false;
     bool is_disk_full_ = false;
     bool has_leftovers_ = true; // there may be files in the spare folder that nobody needs
 
@@ -130,6 +126,7 @@ private:
     background_worker worker_;
     download_queue queue_; // destroyed before the worker, which then has nothing left to do
     const upload_table<download_item>& items_ = queue_.items();
+    running_downloads downloads_;
 };
 
 } // namespace halvesta

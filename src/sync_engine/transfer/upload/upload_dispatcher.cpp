@@ -3,6 +3,7 @@
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/url/url_record.h"
 #include "sync_engine/session/handlers/stat_counters.h"
+#include "sync_engine/transfer/transfer_entry.h"
 
 namespace halvesta {
 namespace {
@@ -17,13 +18,6 @@ constexpr std::size_t min_retries = 50;
 std::size_t read_upload_cnt() {
     return static_cast<std::size_t>(
         std::max(plugin_support::module_setting.get_int("halvesta", "upload_cnt", 5), 1));
-}
-
-transfer_item make_transfer_item(transfer_kind kind, const std::u16string& path, const upload_file& file) {
-    transfer_item item{.kind = kind, .path = {}, .size = file.size(), .done = file.done(), .speed = 0};
-    path.copy(item.path, std::size(item.path) - 1);
-    if (kind == transfer_kind::uploading) item.speed = file.speed();
-    return item;
 }
 
 } // namespace
@@ -252,8 +246,10 @@ void upload_dispatcher::append_transfers(transfer_list& list, std::size_t limit)
         for (const upload_file* const file : files) {
             const file_node* const node = state_.tree().find(file->key());
             if (!node) continue;
-            const std::u16string path = folder_.make_local_path(node->path).text();
-            list.try_emplace(path, make_transfer_item(kind, path, *file));
+            const std::uint64_t speed = kind == transfer_kind::uploading ? file->speed() : 0;
+            add_transfer(
+                list, folder_.make_local_path(node->path),
+                {.kind = kind, .path = {}, .size = file->size(), .done = file->done(), .speed = speed});
         }
     };
     using enum upload_state;

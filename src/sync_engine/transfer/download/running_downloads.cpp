@@ -1,0 +1,95 @@
+#include "sync_engine/transfer/download/running_downloads.h"
+
+#include "sync_engine/state/paths/server_path.h"
+
+namespace halvesta {
+namespace {
+
+constexpr std::uint64_t small_file = 2 << 20;
+constexpr std::size_t max_small_downloads = 5;
+constexpr std::size_t max_large_downloads = 2;
+
+} // namespace
+
+void running_downloads::set_session(std::uint64_t user_id, std::string session_id) {
+    user_id_ = user_id;
+    session_id_ = std::move(session_id);
+}
+
+void running_downloads::start_next() {
+    using enum download_state;
+    if (session_id_.empty()) return;
+    while (items_.any(remote, remote_again) && items_.count(downloading) < max_count()) {
+        if (!spares_.prepare()) return;
+        download_item* const item = queue_.next_download();
+        const file_node* const node = queue_.find_node(*item);
+        if (!node) {
+            queue_.set_state(*item, queued); // outdated: its examination removes it
+        } else if (!start(*item, *node)) {
+            owner_.on_download_given_up(*item, "the download service refuses it");
+            return; // it probably refuses all others too
+        }
+    }
+}
+
+std::size_t running_downloads::max_count() const {
+    using enum download_state;
+    const std::vector<download_item*> smallest = items_.select(1, remote, remote_again, downloading);
+    const bool is_small = !smallest.empty() && smallest.front()->size() <= small_file;
+    return is_small ? max_small_downloads : max_large_downloads;
+}
+
+bool running_downloads::start(download_item& item, const file_node& node) {
+    const auto url_index = static_cast<std::uint8_t>(node.server.url_index);
+    download_request request{.base_url = database_.url_of_index(url_index),
+                             .content_id = item.gcid,
+                             .size = item.size(),
+                             .file_name = std::u16string(last_name(node.path)),
+                             .user_id = user_id_,
+                             .session_id = session_id_,
+                             .target = spares_.download_path(item.gcid),
+                             .proxy = http_.proxy.load()};
+    download_listener& ended = *this;
+    item.task = std::make_unique<download_task>(std::move(request), ended);
+    queue_.set_state(item, download_state::downloading);
+    return item.task->start();
+}
+
+void running_downloads::on_download_ended(download_task& task, const download_result& result) {
+    download_item* const item = queue_.find_fetcher(task.content_id());
+    vorhelm_assert(item && item->task.get() == &task);
+    item->task.reset();
+    if (!result.is_complete) reports_.count_failure(item->gcid, result.error);
+    owner_.on_download_ended(*item, result);
+}
+
+void running_downloads::check() {
+    const proxy_info proxy = http_.proxy.load();
+    for (download_item* const item : items_.select(items_.all, download_state::downloading)) {
+        if (item->task->proxy() != proxy) { // a running download keeps the one it began with
+            item->task.reset();
+            queue_.hold(*item, download_state::failed);
+        } else if (!item->task->check_alive()) {
+            reports_.report_stalled(*item->task);
+            owner_.on_download_given_up(*item, "no progress");
+        } else if (item->task->figures().speed > 0) {
+            owner_.on_download_progress();
+        }
+    }
+}
+
+void running_downloads::stop() {
+    for (download_item* const item : items_.select(items_.all, download_state::downloading)) {
+        item->task.reset();
+        queue_.add_download(*item);
+    }
+}
+
+std::uint64_t running_downloads::total_speed() const {
+    std::uint64_t total = 0;
+    for (const download_item* const item : items_.select(items_.all, download_state::downloading))
+        total += item->task->figures().speed;
+    return total;
+}
+
+} // namespace halvesta
