@@ -2,7 +2,6 @@
 
 #include "platform/process/resources.h"
 #include "plugin_support/files/paths.h"
-#include "shell/common/conversions.h"
 
 #include <array>
 

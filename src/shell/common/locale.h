@@ -21,7 +21,7 @@ public:
     // it. Returns false if the library is missing.
     bool Load(int language);
     void Release();
-    const std::string& GetLanguageName() const { return name_; } // "zh-CN", for the paths of pictures
+    const std::string& GetLanguageName() const { return name_; } // "zh-CN"; empty if none is loaded
     platform::handle library() const { return library_.get(); }
 
 private:

@@ -19,7 +19,7 @@ TEST(locale, texts_are_those_of_the_user_s_language) {
     module.Release();
 }
 
-TEST(locale, pictures_are_found_by_the_name_of_the_chosen_library) {
+TEST(locale, an_unknown_language_keeps_the_name_of_the_last_one) {
     CLocaleModule& module = CLocaleModule::Instance();
     const std::pair<int, const char*> cases[] = {
         {5, ""}, {0, "zh-CN"}, {1, "zh-TW"}, {2, "en-US"}, {-1, "en-US"}};

@@ -2,7 +2,6 @@
 #include "handlers/scripted_handlers.h"
 #include "platform/process/module.h"
 #include "platform/settings/registry.h"
-#include "platform/text/text.h"
 #include "stand_in_nautilus.h"
 #include "support/session_bus.h"
 

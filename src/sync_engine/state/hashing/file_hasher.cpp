@@ -1,6 +1,7 @@
 #include "sync_engine/state/hashing/file_hasher.h"
 
 #include "platform/threads/wait.h"
+#include "sync_engine/base/files/file_handle.h"
 #include "sync_engine/state/changes/disk_view.h"
 #include "sync_engine/state/stores/block_list.h"
 

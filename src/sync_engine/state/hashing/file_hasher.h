@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sync_engine/base/files/file_handle.h"
+#include "platform/handle.h"
 #include "sync_engine/base/pool.h"
 #include "sync_engine/state/hashing/content_id.h"
 #include "sync_engine/state/hashing/hash_request.h"

@@ -7,7 +7,7 @@
 #include "platform/files/path.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/wire/byte_stream.h"
-#include "sync_engine/base/files/file_tools.h"
+#include "sync_engine/base/files/file_util.h"
 #include "sync_engine/state/paths/path_filter.h"
 
 #include <algorithm>

@@ -3,6 +3,7 @@
 #include "support/enforced_permissions.h"
 #include "support/fast_clock.h"
 #include "support/scratch_folder.h"
+#include "sync_engine/base/files/file_handle.h"
 #include "sync_engine/base/numbers.h"
 
 #include <gtest/gtest.h>
