@@ -114,6 +114,7 @@ void commit_cycle::apply_result(const sent_change& sent, std::uint16_t result, o
     const auto& [key, action_id] = sent.change;
     const file_node* const node = state_.tree().find(key);
     const bool is_latest = node && node->local.action_id == action_id;
+    if (!node) count_stat_code(path_without_node);
     if (result != entry_accepted) {
         last_failure_ = platform::tick64();
         count_server_code(327, result);
@@ -162,6 +163,7 @@ void commit_cycle::on_commit_failed(command_failure, const commit_answer* respon
     last_failure_ = platform::tick64();
     const std::vector<sent_change> sent = std::exchange(in_flight_, {});
     for (auto change = sent.rbegin(); change != sent.rend(); ++change) {
+        if (!state_.tree().find(change->change.key)) count_stat_code(path_without_node);
         waiting_.put_back(change->change);
         if (!response && !is_unanswered(change->change)) unanswered_.emplace(change->change.key, *change);
     }
