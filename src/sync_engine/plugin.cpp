@@ -6,6 +6,7 @@
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/host_access/stat_data.h"
+#include "sync_engine/base/client_record.h"
 #include "sync_engine/session/dispatcher/sync_dispatcher.h"
 #include "sync_engine/session/engine/halvesta_object.h"
 

@@ -11,11 +11,13 @@
 #pragma once
 
 #include "plugin_support/wire/byte_stream.h"
-#include "sync_engine/base/cmd.h"
+#include "plugin_support/wire/cmd.h"
+#include "sync_engine/base/client_record.h"
 
 namespace halvesta {
 
 using plugin_support::byte_stream;
+using plugin_support::cmd;
 
 // Both set log-in state for all later commands: the user id is sent in each, and the key, the MD5 digest of
 // the user's password, encrypts and decrypts their bodies. Other threads may decode while they change.

@@ -1,6 +1,5 @@
 #include "sync_engine/session/handlers/command_handler.h"
 
-#include "sync_engine/session/commands/ssr_command.h"
 #include "sync_engine/session/handlers/stat_counters.h"
 
 namespace halvesta {

@@ -8,7 +8,7 @@
 
 #include "plugin_support/base/failure_log.h"
 #include "plugin_support/transport/cmd_tcp_handler.h"
-#include "sync_engine/base/cmd.h"
+#include "sync_engine/session/commands/ssr_command.h"
 #include "sync_engine/session/config/endpoints.h"
 #include "sync_engine/session/config/proxy_settings.h"
 

@@ -3,7 +3,7 @@
 #include "plugin_support/crypto/digest.h"
 #include "plugin_support/machine/product_key.h"
 #include "plugin_support/url/url_codec.h"
-#include "sync_engine/base/cmd.h"
+#include "sync_engine/base/client_record.h"
 #include "sync_engine/base/numbers.h"
 
 #include <array>
