@@ -44,11 +44,11 @@ void proxy_settings::apply(const proxy_info& proxy, std::int32_t use_system) {
         plugin_support::module_stat_data.set_string(section, key, text);
         account_settings_.write_string(key, text);
     }
-    tell_back_agent();
+    notify_back_agent();
 }
 
 // Not under the lock: the host may load the agent on the frame thread, which may be waiting for the lock.
-void proxy_settings::tell_back_agent() const {
+void proxy_settings::notify_back_agent() const {
     const com_ptr<IBackAgent> agent = plugin_support::query_service<IBackAgent>();
     if (!agent) return;
     proxy_record record{};

@@ -35,7 +35,7 @@ public:
 
 private:
     void apply_text(std::string_view text);
-    void tell_back_agent() const;
+    void notify_back_agent() const;
 
     ini_file& account_settings_;
     mutable std::mutex lock_;

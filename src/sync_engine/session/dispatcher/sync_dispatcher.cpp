@@ -33,14 +33,13 @@ std::uint32_t period_setting(const char* key, std::uint32_t fallback) {
 
 sync_dispatcher::sync_dispatcher(engine_stores& stores, engine_events& events, const locale_module& locale)
     : stores_(stores), events_(events), status_(events, locale), notices_(events, locale),
-      limits_(stores.preferences, stores.account_settings),
+      limits_(stores.preferences, stores.account_settings), http_{stores.proxy, limits_.upload_limiter()},
       account_(stores.database, stores.account_settings), session_(stores.proxy, events, status_, *this),
-      registration_({stores.proxy, limits_.upload_limiter()}, events),
-      updates_(stores.proxy, account_, session_, status_, *this), link_([this] { updates_.send_ping(); }),
-      statistics_(session_, link_),
+      registration_(http_, events), updates_(stores.proxy, account_, session_, status_, *this),
+      link_([this] { updates_.send_ping(); }), statistics_(session_, link_),
       icons_(stores.database,
              [this](const std::vector<std::u16string>& paths) { notify_paths_changed(paths); }),
-      http_{stores.proxy, limits_.upload_limiter()}, locale_(locale) {
+      locale_(locale) {
     stores_.proxy.load_saved();
     restart_timer(timer_network, network_period, true);
     stores_.database.set_listener(this);
@@ -128,7 +127,7 @@ void sync_dispatcher::on_commit_ended(bool wants_ping) {
 }
 
 void sync_dispatcher::on_disk_full() {
-    if (!std::exchange(is_full_disk_told_, true)) notices_.notify_disk_full(u"/");
+    if (!std::exchange(has_reported_full_disk_, true)) notices_.notify_disk_full(u"/");
 }
 
 void sync_dispatcher::on_timeout(std::uint32_t timer_id) {

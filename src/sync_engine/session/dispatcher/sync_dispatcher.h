@@ -76,11 +76,12 @@ private:
 
     bool online_ = true;
     bool paused_ = false;
-    bool is_full_disk_told_ = false; // that of the account's stores
+    bool has_reported_full_disk_ = false; // that of the account's stores
 
     status_reporter status_;
     user_notices notices_;
     speed_limits limits_;
+    const http_context http_;
     account_data account_;
     account_session session_;
     account_registration registration_;
@@ -88,7 +89,6 @@ private:
     persist_pipe link_;
     session_statistics statistics_;
     FileIcon icons_;
-    const http_context http_;
     const locale_module& locale_;
     std::optional<folder_sync> sync_; // exists once syncing has started
 };

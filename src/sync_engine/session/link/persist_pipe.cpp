@@ -7,6 +7,7 @@
 #include "plugin_support/host_access/stat_data.h"
 #include "plugin_support/machine/address_text.h"
 #include "sync_engine/session/config/endpoints.h"
+#include "sync_engine/session/link/link_datagrams.h"
 
 #include <algorithm>
 

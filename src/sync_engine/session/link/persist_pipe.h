@@ -3,8 +3,8 @@
 #include "plugin_support/framework_client/asyn_message_handler.h"
 #include "plugin_support/framework_client/timeout_handler.h"
 #include "plugin_support/host_access/zu_data.h"
+#include "sync_engine/session/commands/session_commands.h"
 #include "sync_engine/session/link/asyn_dns_handler.h"
-#include "sync_engine/session/link/link_datagrams.h"
 #include "sync_engine/session/link/udp_socket_portal.h"
 
 #include <vector>

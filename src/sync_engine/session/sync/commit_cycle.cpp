@@ -187,7 +187,7 @@ void commit_cycle::find_own_changes(const update_answer& update) {
         const path_key key = make_path_key(change.path);
         const auto [first, last] = unanswered_.equal_range(key);
         for (auto sent = first; sent != last; ++sent)
-            if (change.kind == entry_changed && sent->second.held == held_since(change))
+            if (change.kind == entry_changed && sent->second.held == held_after(change))
                 accept(sent->second, carried_out);
         unanswered_.erase(first, last);
     }

@@ -3,7 +3,6 @@
 #include "sync_engine/state/paths/path_key.h"
 
 #include <list>
-#include <optional>
 #include <string>
 #include <unordered_map>
 

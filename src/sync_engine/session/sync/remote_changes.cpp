@@ -30,7 +30,7 @@ dir_flag kind_of(const server_change& change) {
 
 } // namespace
 
-pending_details held_since(const server_change& change) {
+pending_details held_after(const server_change& change) {
     return {has_content(change) ? change.content_hash : no_content_id, kind_of(change)};
 }
 
@@ -66,12 +66,12 @@ std::vector<server_entry> remote_changes::accept(const update_answer& update) {
 
     std::vector<server_entry> entries;
     std::map<path_key, std::u16string> seen;
-    bool is_told = false;
+    bool is_reported = false;
     for (const server_change& change : update.changes) {
         if (change.path == u"/" || (change.kind != entry_changed && change.kind != entry_removed)) continue;
         const bool is_removed = change.kind == entry_removed;
         if (!is_acceptable(change, seen)) {
-            if (!is_removed && !std::exchange(is_told, true))
+            if (!is_removed && !std::exchange(is_reported, true))
                 problems_.tell(text_id::not_installed, change.path);
             continue;
         }
@@ -114,8 +114,8 @@ bool remote_changes::is_acceptable(const server_change& change,
 bool remote_changes::is_done_already(const server_change& change, const file_node& node) const {
     if (change.kind == entry_removed || node.server.state != server_state::none) return false;
     const local_record& local = node.local;
-    if (local.is_waiting()) return local.details == held_since(change);
-    return local.state == local_state::synced && pending_details{local.gcid, local.dir} == held_since(change);
+    if (local.is_waiting()) return local.details == held_after(change);
+    return local.state == local_state::synced && pending_details{local.gcid, local.dir} == held_after(change);
 }
 
 void remote_changes::on_timeout(std::uint32_t) {

@@ -10,8 +10,8 @@
 
 namespace halvesta {
 
-// Returns what the service holds since a file or folder was added or changed.
-pending_details held_since(const server_change& change);
+// Returns what the service holds at the path once it has added or changed a file or folder there.
+pending_details held_after(const server_change& change);
 
 // Takes over what other clients have changed: records each list of changes, and then works through the paths.
 // A file or folder that the service has is left to the downloads. One that it has removed makes room here,
