@@ -36,7 +36,7 @@ struct IHalvesta : IUnknown {
     virtual HRESULT Reserved8() = 0;
     virtual HRESULT Reserved9() = 0;
     // Stores the open account's sync folder. Another folder than the stored one starts with an empty journal;
-    // after Start it is ignored.
+    // after Start it is ignored. Called from inside an event it acts at once, like Start.
     virtual HRESULT SetSyncFolder(const char16_t* folder) = 0;
     virtual HRESULT Reserved11(std::intptr_t) = 0;
     virtual HRESULT GetSyncFolder(char16_t** folder) = 0; // a bstr, which the caller frees

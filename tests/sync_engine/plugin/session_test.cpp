@@ -208,12 +208,11 @@ TEST_F(session, a_sink_may_start_the_engine_from_inside_an_event) {
     on_event_ = [&](const std::string& line) {
         if (!line.starts_with("space")) return;
         EXPECT_EQ(open(u"anna"), S_OK);
+        EXPECT_EQ(engine_->SetSyncFolder(sync_folder_.c_str()), S_OK);
         EXPECT_EQ(engine_->Start(), S_OK);
     };
     start_host();
     sign_up();
-    ASSERT_EQ(open(u"anna"), S_OK);
-    engine_->SetSyncFolder(sync_folder_.c_str());
     log_in();
     log_->next("space");
     EXPECT_THAT(log_->all("result"), ElementsAre("result 4", "result 0")); // its pings had the new session

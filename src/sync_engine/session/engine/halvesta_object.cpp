@@ -146,9 +146,12 @@ HRESULT CHalvesta::SetSyncFolder(const char16_t* folder) {
     std::u16string_view path = text_of(folder);
     if (path.ends_with(u'\\')) path.remove_suffix(1);
     return catch_bad_alloc([&] {
-        return post([root = file_path(std::u16string(path))](sync_dispatcher& engine) {
-            engine.account().set_sync_root(root);
+        // On the frame thread it acts at once, because a following Start would overtake a queued call.
+        const auto taken = calls_->start([this, root = file_path(std::u16string(path))] {
+            dispatcher_->account().set_sync_root(root);
+            return S_OK;
         });
+        return taken.valid() ? S_OK : S_FALSE;
     });
 }
 
