@@ -1,4 +1,6 @@
-"""Stories from random seeds, played by hand. Whatever happens, the account must equal the folder in the end.
+"""Random stories of one computer, played by hand. Unlike story.py, this changes files also while the driver runs.
+
+Whatever happens, the account must equal the folder in the end.
 
     NORVEK_BIN=build/dev/bin TMPDIR=/dev/shm /usr/bin/python3 tests/sync_driver/random_stories.py [SEED...]
 """
