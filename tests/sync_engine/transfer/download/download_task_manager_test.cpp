@@ -174,7 +174,8 @@ TEST(download_task_manager, gives_way_to_edits_during_a_download) {
         fs::remove(rig.folder.disk / "gone");
     };
     rig.start();
-    // Those of the same size wait until the change detection has seen and hashed them; it may be asked again.
+    // Those of the same size wait until the change detection has seen and hashed them. Until then they are
+    // looked at again and again.
     std::set<std::string> looks;
     while (looks.size() < 2) looks.insert(rig.next("look"));
     EXPECT_THAT(looks, ElementsAre("look /equal", "look /unknown"));
