@@ -67,6 +67,17 @@ class Alone(TeamTest):
         copies = {plain_name(path) for path in tree if path != plain_name(path)}
         self.assertEqual(copies, {"/edits/emptied(conflict)"})
 
+    def test_leaves_a_hidden_name_alone(self):
+        """The second of two names that differ only in case is no obstacle to what comes from elsewhere."""
+        write(self.one.folder / "NAME")
+        self.team.rest()
+        write(self.one.folder / "name")
+        self.team.rest()
+        write(self.other.folder / "NAME", 200)
+        self.team.rest()
+        sizes = {path.name: path.stat().st_size for path in self.one.folder.iterdir() if path.is_file()}
+        self.assertEqual(sizes, {"NAME": 200, "name": 100})
+
     def test_renaming_and_restoring_download_nothing(self):
         make_tree(self.one.folder / "folder")
         write(self.one.folder / "file")

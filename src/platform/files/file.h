@@ -90,7 +90,8 @@ bool set_file_times(handle file, std::optional<file_time> accessed, std::optiona
 // Sets or clears attribute_read_only, the only attribute that can be changed.
 bool set_attributes(std::string_view path, std::uint32_t attributes);
 
-enum class if_exists { fail, replace };
+// With `fail_in_same_case`, a name that differs only in case does not count as existing, and stays beside it.
+enum class if_exists { fail, replace, fail_in_same_case };
 
 // Moves a file or a folder; a link is moved itself, not its target. Unless `target` is replace, an existing
 // target fails with already_exists; a folder is never replaced. Across volumes a file is copied, verified and

@@ -107,9 +107,11 @@ bool move_file(std::string_view from, std::string_view to, if_exists target) {
     if (!new_place) return false;
 
     const bool renames_itself = old_place->is_same_entry(*new_place);
+    const bool as_written = renames_itself || target == if_exists::fail_in_same_case;
+    if (target == if_exists::fail_in_same_case) target = if_exists::fail;
     const entry_name old_entry{old_place->folder(), old_place->name()};
     const entry_name new_entry{new_place->folder(),
-                               renames_itself ? new_place->written_name() : new_place->name()};
+                               as_written ? new_place->written_name() : new_place->name()};
     if (renames_itself && last_name(old_entry.name) == last_name(new_entry.name)) return true;
     // Given two hard links of one file, the kernel would keep both and report success. A symbolic link that
     // replaced its own target would point to itself, and the file would be lost.

@@ -52,6 +52,8 @@ TEST(file_move, never_replaces_unless_asked) {
         {"folder", "new", if_exists::fail, no_error, {"a.txt", "b.txt", "new"}},
         {"a.txt", "b.txt", if_exists::fail, already_exists, unchanged},
         {"a.txt", "B.TXT", if_exists::fail, already_exists, unchanged},
+        {"a.txt", "B.TXT", if_exists::fail_in_same_case, no_error, {"B.TXT", "b.txt", "folder"}},
+        {"a.txt", "b.txt", if_exists::fail_in_same_case, already_exists, unchanged},
         {"a.txt", "b.txt", if_exists::replace, no_error, {"b.txt", "folder"}},
         {"a.txt", "folder", if_exists::replace, access_denied, unchanged},
         {"folder", "a.txt", if_exists::replace, access_denied, unchanged},

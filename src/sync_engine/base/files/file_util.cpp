@@ -99,8 +99,8 @@ bool move_path(const file_path& source, const file_path& target) {
     return !is_too_long(source) && !is_too_long(target) && move(source, target, platform::if_exists::replace);
 }
 
-bool shell_move(const file_path& source, const file_path& target) {
-    return move(source, target, platform::if_exists::fail);
+bool shell_move(const file_path& source, const file_path& target, platform::if_exists existing) {
+    return move(source, target, existing);
 }
 
 bool shell_copy(const file_path& source, const file_path& target, bool recursive) {

@@ -2,7 +2,7 @@
 // unchanged.
 #pragma once
 
-#include "platform/files/file_info.h"
+#include "platform/files/file.h"
 #include "sync_engine/base/files/file_path.h"
 #include "sync_engine/base/time_value.h"
 
@@ -51,7 +51,8 @@ bool shell_delete(const file_path& path, bool recursive);
 // Both move a file or folder, also across volumes. move_path replaces an existing file; shell_move never
 // does.
 bool move_path(const file_path& source, const file_path& target);
-bool shell_move(const file_path& source, const file_path& target);
+bool shell_move(const file_path& source, const file_path& target,
+                platform::if_exists existing = platform::if_exists::fail);
 
 // Copies a file, replacing an existing one, or with `recursive` a folder, which is copied completely or not
 // at all. If the target is an existing folder, the copy is placed inside it.

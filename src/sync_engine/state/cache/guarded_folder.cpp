@@ -32,8 +32,8 @@ bool guarded_folder::remove_folder(const file_path& path) {
     return true;
 }
 
-bool guarded_folder::move(const file_path& from, const file_path& to) {
-    if (!is_present() || !file_util::shell_move(from, to)) return false;
+bool guarded_folder::move(const file_path& from, const file_path& to, platform::if_exists existing) {
+    if (!is_present() || !file_util::shell_move(from, to, existing)) return false;
     note_change(from);
     note_change(to);
     return true;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/files/file.h"
 #include "sync_engine/state/paths/sync_folder.h"
 
 #include <functional>
@@ -26,7 +27,8 @@ public:
     // Removes an empty folder.
     bool remove_folder(const file_path& path);
     // Moves a file or folder. An existing target is never replaced, and fails with already_exists.
-    bool move(const file_path& from, const file_path& to);
+    bool move(const file_path& from, const file_path& to,
+              platform::if_exists existing = platform::if_exists::fail);
 
     // Blocks until all the changes are on the disk, so that they can be recorded. Call it once for a whole
     // batch; after a failure, the next call tries again.

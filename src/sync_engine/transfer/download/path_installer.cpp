@@ -51,7 +51,10 @@ install_result path_installer::place_file(const file_node& node, const spare_fil
     if (const install_result room = make_room(node.path, now); room != install_result::done) return room;
     if (const install_result parent = make_folder(parent_path(node.path)); parent != install_result::done)
         return parent;
-    if (!root_.move(spare.path, target)) {
+    // What stood there may have hidden another name that differs only in case. That one is left alone.
+    const bool has_made_room = now.what != presence::missing;
+    if (!root_.move(spare.path, target,
+                    has_made_room ? platform::if_exists::fail_in_same_case : platform::if_exists::fail)) {
         // Somebody has just saved a file there.
         if (platform::last_error() == platform::already_exists) return install_result::try_soon;
         return fail("installing", node.path);
