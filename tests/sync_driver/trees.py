@@ -62,6 +62,10 @@ class Account:
     def paths(self):
         return self._entries.keys()
 
+    def identities(self):
+        """Returns FOLDER or the content id of each path."""
+        return self._entries
+
     def tree(self):
         return {path: FOLDER if identity is FOLDER else self._content(identity)
                 for path, identity in self._entries.items()}
