@@ -2,9 +2,9 @@
 
     NORVEK_BIN=build/release/bin TMPDIR=/dev/shm /usr/bin/python3 tests/sync_driver/bad_network.py
 
-Needs the packages iproute2 and nftables. Some packets are lost for a while, then all of them. In the end the folders must
-equal the account, but for what README.md says is not synced; that is listed with its reason. Whoever alone has worked on
-a part of the tree must find it as they left it.
+Needs the packages iproute2 and nftables. Some packets are lost for a while, then all of them. In the end the folders
+must equal the account, but for what README.md says is not synced; that is listed with its reason. Whoever alone has
+worked on a part of the tree must find it as they left it.
 """
 
 import argparse
@@ -25,7 +25,7 @@ from left_out import CHANGE_OF_CASE, FolderReader, ascii_lower
 from own_hosts import HERE, Hosts
 from person import Person
 from sync_test import SYNCED
-from trees import Account
+from trees import FOLDER, Account
 
 from client import RunningService
 
@@ -170,7 +170,7 @@ class Run:
         differences, reasons = [], []
         for host in self.hosts:
             found, left_out = host.reader.read(account)
-            differences += [f"{host.name} {path}: {describe(found, path)} there, {describe(account, path)} in the account"
+            differences += [f"{host.name} {path}: {describe(found, path)}, in the account {describe(account, path)}"
                             for path in sorted(found.keys() | account.keys())
                             if found.get(path, "") != account.get(path, "")]
             reasons.append(left_out)
@@ -210,7 +210,9 @@ def returning_paths(reasons):
 
 
 def describe(tree, path):
-    return "nothing" if path not in tree else "a folder" if tree[path] is None else f"the content {tree[path].hex()[:8]}"
+    if path not in tree:
+        return "nothing"
+    return "a folder" if tree[path] is FOLDER else f"the content {tree[path].hex()[:8]}"
 
 
 def main():

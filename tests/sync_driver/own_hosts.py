@@ -31,7 +31,8 @@ class Hosts:
         for number, name in enumerate(names, 2):
             address = f"10.77.0.{number}"
             subprocess.run(["ip", "netns", "add", name], check=True)
-            subprocess.run(["ip", "link", "add", name, "type", "veth", "peer", "name", "cable", "netns", name], check=True)
+            subprocess.run(["ip", "link", "add", name, "type", "veth", "peer", "name", "cable", "netns", name],
+                           check=True)
             self._plug_in((), name, HERE, address)
             self._plug_in(self.at(name), "cable", address, HERE)
             subprocess.run([*self.at(name), "ip", "link", "set", "lo", "up"], check=True)
@@ -54,8 +55,8 @@ class Hosts:
         """
         lost = 0
         for through in (), *map(self.at, self._names):
-            rules = subprocess.run([*through, "nft", "list", "ruleset"], check=True, capture_output=True, text=True).stdout
-            lost += sum(map(int, re.findall(r"counter packets (\d+)", rules)))
+            rules = subprocess.run([*through, "nft", "list", "ruleset"], check=True, stdout=subprocess.PIPE, text=True)
+            lost += sum(map(int, re.findall(r"counter packets (\d+)", rules.stdout)))
             subprocess.run([*through, "nft", "flush", "ruleset"], check=True)
             if percent:
                 subprocess.run([*through, "nft", "-f", "-"], input=FILTER % (100 - percent), text=True, check=True)

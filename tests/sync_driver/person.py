@@ -7,8 +7,8 @@ import shutil
 import stat
 import time
 
-NAMES = ("notes.txt", "Notes.txt", "README", "a b", "ümläut.h", "文档.html", "100% & more", "x=1;y", ".hidden", "-rf", "end.",
-         "new", "copy (2)", "l" * 120, "文" * 60)
+NAMES = ("notes.txt", "Notes.txt", "README", "a b", "ümläut.h", "文档.html", "100% & more", "x=1;y", ".hidden", "-rf",
+         "end.", "new", "copy (2)", "l" * 120, "文" * 60)
 NEVER_SYNCED = ("a:b", "con", "LPT1", "Thumbs.db", "~$notes.doc", "~x.tmp", "a.download.fcg", "back\\slash", "n" * 240,
                 b"no UTF-8 \xff".decode(errors="surrogateescape"))
 TRIES = 20
