@@ -22,7 +22,8 @@ struct IDispatcherBridge : IUnknown {
     // A count of 0 retries for ever.
     virtual HRESULT SetOriginRetry(std::int32_t count, std::int32_t wait_seconds) = 0;
     virtual HRESULT SetOriginThreadCount(std::int32_t count) = 0;
-    // Mode 0 is high speed and 1 play while downloading.
+    // Mode 0 is high speed and 1 play while downloading. Without `enable` the mode is 0, and no byte is
+    // fetched twice to save time.
     virtual HRESULT SetDispatchMode(std::int32_t mode, std::int32_t enable) = 0;
     // Adopts a pipe that a known resource has made by itself.
     virtual HRESULT AddPipe(IDataPipe* pipe) = 0;
@@ -38,10 +39,14 @@ struct IDispatcherBridge : IUnknown {
     virtual HRESULT GetPipeCount(std::uint32_t* count) = 0;
     virtual HRESULT GetPipes(IDataPipesSetter* setter) = 0;
     virtual HRESULT GetResourcePipeCount(IResource* resource, std::uint32_t* count) = 0;
+    // This flag and the value of SetOptionValue are kept, and decide nothing.
     virtual HRESULT SetOptionFlag(std::int32_t is_pre_download) = 0;
     // Sets the block size to which assignments are aligned.
     virtual HRESULT SetDispatchParam(std::uint32_t block_size) = 0;
+    // Sets how much the task may expect of peers: above 50, it is dispatched for many sources that have only
+    // parts of the file. 255 is not set.
     virtual HRESULT SetTaskLinkRank(std::uint8_t rank) = 0;
+    // Runs a dispatch pass in which every pipe that is fetching any of the ranges counts as idle.
     virtual HRESULT DispatchRanges(std::uint32_t count, const plugin_support::range* ranges) = 0;
     virtual HRESULT SetOptionValue(std::int32_t value) = 0;
 };

@@ -233,10 +233,12 @@ HRESULT dispatcher_bridge_imp::SetOptionValue(std::int32_t value) {
 }
 
 HRESULT dispatcher_bridge_imp::SetDispatchMode(std::int32_t mode, std::int32_t enable) {
-    dispatch_enabled_ = enable != 0;
-    const std::int32_t new_mode = dispatch_enabled_ ? mode : 0;
+    const bool is_enabled = enable != 0;
+    const std::int32_t new_mode = is_enabled ? mode : 0;
     if (new_mode == play_mode) statistics_.cancel_report();
-    if (std::exchange(dispatch_mode_, new_mode) == new_mode) return S_OK;
+    if (new_mode == dispatch_mode_ && is_enabled == dispatch_enabled_) return S_OK;
+    dispatch_mode_ = new_mode;
+    dispatch_enabled_ = is_enabled;
     active_ = nullptr;
     return platform::catch_bad_alloc([&] { dispatch_pass(); });
 }

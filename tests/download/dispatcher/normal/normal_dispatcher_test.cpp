@@ -84,8 +84,8 @@ TEST_F(normal_dispatcher, lets_a_pipe_read_on_only_into_the_range_of_one_that_wa
 TEST_F(normal_dispatcher, gives_the_last_bytes_to_a_second_pipe_only_if_dispatching_is_enabled) {
     for (const bool enabled : {true, false}) {
         fake_download download(2 * MiB);
-        download.bridge->SetDispatchMode(0, enabled);
         download.start();
+        download.bridge->SetDispatchMode(0, enabled);
         download.task->missing = range(1, 100);
         download.pipe(1).connect();
         EXPECT_EQ(download.pipe(1).assigned.contains(range(1, 100)), enabled);
