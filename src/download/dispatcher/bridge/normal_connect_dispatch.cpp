@@ -1,7 +1,9 @@
 #include "download/dispatcher/bridge/normal_connect_dispatch.h"
 
 #include "download/dispatcher/dispatch_config.h"
+#include "download/dispatcher/global/global_dispatcher.h"
 #include "platform/debug_text.h"
+#include "plugin_support/com/module_frame.h"
 
 #include <utility>
 
@@ -56,8 +58,15 @@ std::uint64_t wanted_pipes(const resource_wrapper& resource, std::uint64_t missi
     return size_known && all_receive ? missing / min_bytes_per_pipe : 0;
 }
 
+// Returns true if the resource needs its first pipe, or if a further one would help.
+bool may_add_pipe(const resource_wrapper& resource) {
+    if (resource.pipe_count() == 0) return true;
+    if (!plugin_support::module_frame) return false; // the global dispatcher has gone with the plug-in
+    return resource.can_open_more() && global_dispatcher::instance().may_add_connection();
+}
+
 void open_pipes(resource_wrapper& resource, std::uint64_t wanted) {
-    for (std::uint64_t count = resource.pipe_count(); count < wanted; ++count) {
+    for (std::uint64_t count = resource.pipe_count(); count < wanted && may_add_pipe(resource); ++count) {
         const com_ptr<data_pipe_wrapper> pipe = resource.open_one_pipe();
         if (!pipe) return;
         open_new(*pipe);

@@ -143,6 +143,15 @@ bool global_dispatcher::has_room_for_peer() const {
     return connected < limit;
 }
 
+bool global_dispatcher::may_add_connection() {
+    if (!enable_connection_optimization_) return true;
+    if (speed_limited_ || network_.network_severe()) return false;
+    const std::uint64_t now = platform::tick64();
+    if (network_.network_moderate() && now - last_added_connection_ < network_.lan_delay()) return false;
+    last_added_connection_ = now;
+    return true;
+}
+
 std::uint32_t global_dispatcher::effective_download_limit() const {
     std::uint32_t host_limit = ISpeedLimit::unlimited;
     if (download_limit_holder && failed(download_limit_holder->GetLimit(&host_limit)))

@@ -44,13 +44,18 @@ public:
     connection_limits& limits() { return limits_; }
     // Passes the user's limit (-1 for none) to every task, on the calling thread.
     void set_download_speed_limit(std::int32_t limit);
-    // 1 makes the cycles follow the network condition, and apply the limit on connections to peers.
+    // 1 makes the cycles follow the network condition and apply the limit on connections to peers. Otherwise
+    // may_add_connection never refuses.
     void set_connection_optimization(std::int32_t mode) { enable_connection_optimization_ = mode == 1; }
     // Returns the sum of the tasks' speeds in the last cycle; 0 before the first.
     std::int32_t get_total_download_speed() const { return total_download_speed_; }
 
     // Returns false if the tasks have as many connections to peers over UDP as the user allows.
     bool has_room_for_peer() const;
+
+    // Returns false if one more connection to a source that has some would make no task faster: the download
+    // limit is reached, or the local network is congested. If that is moderate, returns true now and then.
+    bool may_add_connection();
 
     // What the last cycle found.
     const network_condition& network() const { return network_; }
@@ -97,6 +102,7 @@ private:
 
     std::atomic<std::int32_t> total_download_speed_ = 0;
     bool speed_limited_ = false;
+    std::uint64_t last_added_connection_ = 0; // tick
     network_condition network_;
     bandwidth_detector bandwidth_;
     speed_trend speed_trend_ = speed_trend::unknown;

@@ -204,6 +204,34 @@ TEST_F(global_dispatcher_test, follows_the_network_condition_only_when_asked_to)
     EXPECT_EQ(state(), std::tuple(false, false, 4500u));
 }
 
+TEST_F(global_dispatcher_test, sources_get_no_further_pipes_while_these_would_not_help) {
+    const auto report_ten_times = [&](std::int64_t sample) {
+        for (int n = 0; n < 10; ++n) report_condition(sample);
+    };
+    global().set_connection_optimization(1);
+    report_ten_times(2);
+    fake_download download(64 * MiB);
+    download.start();
+    EXPECT_EQ(download.origin->pipes.size(), 1u);
+    report_ten_times(1); // moderate
+    download.bridge->AddResource(download.origin.get());
+    EXPECT_EQ(download.origin->pipes.size(), 2u);
+    report_ten_times(0);
+    download.serve(1);
+    EXPECT_EQ(download.origin->pipes.size(), 5u);
+
+    scripted_task fast;
+    fast.current = 1000;
+    global().set_download_speed_limit(1000);
+    global().dispatch_now(true);
+    fake_download another(64 * MiB);
+    another.start();
+    EXPECT_EQ(another.origin->pipes.size(), 1u);
+    global().set_connection_optimization(0);
+    another.bridge->AddResource(another.origin.get());
+    EXPECT_GT(another.origin->pipes.size(), 1u);
+}
+
 TEST_F(global_dispatcher_test, connection_limits_are_read_as_they_are_and_set_to_at_least_one) {
     use_settings({{"env/user_global_udt_connection_limit", "0"}, {"env/user_syn_connection_limit", "10"}});
     connection_limits& limits = global().limits();
