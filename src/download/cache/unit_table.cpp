@@ -16,7 +16,8 @@ file_io_unit& unit_table::open(IFileIoSystemEvents* sink, std::uint64_t file_siz
 }
 
 void unit_table::close(unit_id id) {
-    units_[(*this)[id].id()].reset();
+    static_cast<void>((*this)[id]); // asserts that the unit is open
+    units_[id].reset();
     free_ids_.insert(id);
 }
 

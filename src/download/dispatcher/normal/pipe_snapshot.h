@@ -1,5 +1,6 @@
 #pragma once
 
+#include "download/dispatcher/speed/speed.h"
 #include "plugin_support/ranges/range_queue.h"
 
 #include <optional>
@@ -7,12 +8,6 @@
 #include <vector>
 
 namespace wendle {
-
-// A time in milliseconds that cannot be estimated. It is longer than every other.
-inline constexpr std::uint64_t unknown_time = ~std::uint64_t{0};
-
-// Returns the milliseconds that `length` bytes take at `speed` bytes per second, or unknown_time at speed 0.
-std::uint64_t transfer_time(std::uint64_t length, std::uint32_t speed);
 
 // What a dispatch pass knows of one pipe.
 struct pipe_snapshot {

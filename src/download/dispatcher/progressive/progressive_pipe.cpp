@@ -1,6 +1,5 @@
 #include "download/dispatcher/progressive/progressive_pipe.h"
 
-#include "download/dispatcher/normal/pipe_snapshot.h"
 #include "download/dispatcher/progressive/peer_data_pipe.h"
 #include "download/dispatcher/progressive/server_data_pipe.h"
 #include "download/dispatcher/wrappers/resource_wrapper.h"

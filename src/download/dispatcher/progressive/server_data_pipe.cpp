@@ -1,7 +1,5 @@
 #include "download/dispatcher/progressive/server_data_pipe.h"
 
-#include "download/dispatcher/normal/pipe_snapshot.h"
-
 namespace wendle {
 
 using plugin_support::range;

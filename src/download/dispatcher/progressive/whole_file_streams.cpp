@@ -1,6 +1,5 @@
 #include "download/dispatcher/progressive/whole_file_streams.h"
 
-#include "download/dispatcher/normal/pipe_snapshot.h"
 #include "download/dispatcher/wrappers/resource_wrapper.h"
 
 namespace wendle {

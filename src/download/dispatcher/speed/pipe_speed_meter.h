@@ -18,8 +18,6 @@ public:
 
     // Computes the speeds. `at_work` says that the pipe is connected and has an assignment.
     void update(bool at_work);
-    // Begins a new window for reset_speed.
-    void restart_speed_window() { reset_ = {}; }
 
     // The speed over the sampler's window. It outlasts its connection, but is then no longer valid.
     std::int32_t current_speed() const { return current_speed_; }
@@ -31,34 +29,14 @@ public:
     std::int32_t recent_peak() const { return std::max(previous_window_peak_, window_peak_); }
     // The average of this connection; 0 while the pipe is not at work.
     std::int32_t connect_avg_speed() const { return connect_avg_speed_; }
-    // The average since the connect or restart_speed_window, and its extremes.
-    std::int32_t reset_speed() const { return reset_.speed; }
-    std::int32_t reset_speed_max() const { return reset_.max; }
-    std::int32_t reset_speed_min() const { return reset_.min; }
 
-    // Each is computed when it is asked for.
-    std::uint64_t received_bytes() const { return lifetime_.bytes; }
-    std::int32_t lifetime_avg_speed() const; // 0 within the first second
-    std::uint64_t connected_duration() const { return connection_.duration(); }
+    // Returns the bytes of all connections.
+    std::uint64_t received_bytes() const { return received_bytes_; }
+    // Returns the milliseconds since the last on_connected.
+    std::uint64_t connected_duration() const;
 
 private:
-    // The bytes received since a tick.
-    struct tally {
-        tally();
-        std::uint64_t duration() const;
-
-        std::uint64_t start;
-        std::uint64_t bytes = 0;
-    };
-    struct reset_window {
-        tally received;
-        std::int32_t speed = unknown_speed;
-        std::int32_t max = unknown_speed;
-        std::int32_t min = unknown_speed;
-    };
-
     void update_peaks(std::uint64_t now);
-    void update_reset_speed();
 
     pipe_speed_sampler sampler_;
     bool sampling_ = false;
@@ -70,10 +48,10 @@ private:
     std::int32_t previous_window_peak_ = unknown_speed;
     std::uint64_t window_start_;
 
-    tally lifetime_;
-    tally connection_;
+    std::uint64_t received_bytes_ = 0;
+    std::uint64_t connection_start_; // tick
+    std::uint64_t connection_bytes_ = 0;
     std::int32_t connect_avg_speed_ = unknown_speed;
-    reset_window reset_;
 };
 
 } // namespace wendle

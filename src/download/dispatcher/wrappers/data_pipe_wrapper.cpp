@@ -124,11 +124,6 @@ void data_pipe_wrapper::assign_ranges(const plugin_support::range_queue& ranges)
     pipe_->SetRanges(list.count, list.items);
 }
 
-bool data_pipe_wrapper::speed_matured() const {
-    const std::int64_t window = resource_->speed_window() * std::int64_t{1000};
-    return state_ == connect_state::connected && std::cmp_greater(speed_.connected_duration(), window);
-}
-
 std::uint32_t data_pipe_wrapper::compute_score() {
     const std::uint64_t score = std::min<std::uint64_t>(base_score(), UINT32_MAX);
     return score_ = static_cast<std::uint32_t>(score >> std::min(retry_.failure_sum(), 32u));

@@ -92,8 +92,6 @@ public:
     std::uint64_t extra_bytes() const { return extra_bytes_; }
     const pipe_speed_meter& speed() const { return speed_; }
     void update_speeds() { speed_.update(is_receiving()); }
-    // Returns true if the pipe has been connected for longer than its speed is measured over.
-    bool speed_matured() const;
     // Rates how much opening the pipe is worth, by its speed or what its resource expects. Every failure
     // halves the score.
     std::uint32_t compute_score();
