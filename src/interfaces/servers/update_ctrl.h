@@ -12,6 +12,7 @@ struct IUpdateCtrl : IUnknown {
     virtual HRESULT SetDataDirectory(const char16_t* folder) = 0;
     // The window that is asked to close when an update is installed: a platform::handle.
     virtual HRESULT SetMainWindow(std::intptr_t window) = 0;
+    // Asks the update server, and starts the updater if the answer calls for it. Returns at once.
     virtual HRESULT StartUpdate(update_mode mode) = 0;
     // Installs an update that is waiting. Sets `started` to 1 if there was one, else to 0.
     virtual HRESULT CheckPendingInstall(std::int32_t* started) = 0;

@@ -17,5 +17,6 @@ struct IZuStatistics : IUnknown {
     virtual HRESULT AddStatObject(IStatObject* source) = 0;
     virtual HRESULT RemoveStatObject(IStatObject* source) = 0;
     virtual HRESULT ReportStatObject(guid report_id, IStatObject* source) = 0;
+    // Reports one record under the name of a module. Nobody learns what became of it.
     virtual HRESULT ReportData(std::uint32_t module_length, const char* module, IZuData* record) = 0;
 };

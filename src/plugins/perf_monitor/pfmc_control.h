@@ -36,6 +36,7 @@ private:
 
     void report();
     void retry_report();
+    // Does what the server's reply asks for.
     void follow(const plugin_support::zu_data& reply);
 
     void start_window();

@@ -20,13 +20,12 @@ void report_handler::send_report(const stat_record& record, report_receivers rec
 }
 
 void report_handler::open_sender() {
-    constexpr std::int32_t whole_packets_over_tcp = 0;
     if (!agent_) return;
     const std::string host =
         module_setting.get_string("server", "stat_server", plugin_support::no_stat_server);
     const auto port = static_cast<std::uint16_t>(module_setting.get_int("server", "stat_port", 80));
-    agent_->CreateCommandSender(whole_packets_over_tcp, static_cast<std::uint32_t>(host.size()), host.data(),
-                                port, sender_.out());
+    agent_->CreateCommandSender(IBackAgent::whole_packets, static_cast<std::uint32_t>(host.size()),
+                                host.data(), port, sender_.out());
     if (sender_) sender_->Open();
 }
 

@@ -10,6 +10,7 @@
 namespace {
 
 using namespace sibbet;
+
 TEST(peer_id, holds_the_machine_s_address_with_its_bytes_reversed) {
     platform::network_adapter adapter;
     EXPECT_EQ(adapter_address({&adapter, 1}, {}), std::nullopt);

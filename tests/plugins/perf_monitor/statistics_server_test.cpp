@@ -1,12 +1,11 @@
 // The monitor with the real statistics service and a statistics server.
+#include "interfaces/host/download_lib.h"
+#include "interfaces/host/setting.h"
 #include "peers/service_peers.h"
 #include "platform/process/module.h"
 #include "plugin_support/com/module.h"
 #include "plugin_support/com/string_ex.h"
 #include "support/fast_clock.h"
-
-#include "interfaces/host/download_lib.h"
-#include "interfaces/host/setting.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -50,11 +49,7 @@ TEST(monitor, samples_the_process_when_the_statistics_server_asks_for_it) {
     {
         com_ptr<ISetting> settings;
         host->QueryObject(ISetting::iid, settings.out_void());
-        for (const auto& [name, value] : peers.client_settings()) {
-            const std::size_t slash = name.find('/');
-            settings->SetString(STRING_EX(name.substr(0, slash)), STRING_EX(name.substr(slash + 1)),
-                                STRING_EX(value));
-        }
+        store_settings(*settings, peers.client_settings());
     }
     const std::vector<char> block(100 << 20, 'x');
     const std::int64_t written_before = read_number("/proc/self/io", "wchar");

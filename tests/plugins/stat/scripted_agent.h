@@ -78,9 +78,9 @@ private:
         events->OnResponse(response ? 0 : -1, &command, response);
     }
 
-    HRESULT CreateCommandSender(std::int32_t type, std::uint32_t host_length, const char* host,
+    HRESULT CreateCommandSender(std::int32_t kind, std::uint32_t host_length, const char* host,
                                 std::uint32_t port, ICommandSender** created) override {
-        EXPECT_EQ(type, 0);
+        EXPECT_EQ(kind, whole_packets);
         servers.push_back(std::string(host, host_length) + ':' + std::to_string(port));
         return sent->QueryInterface(ICommandSender::iid, reinterpret_cast<void**>(created));
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "interfaces/com/com_ptr.h"
+#include "interfaces/servers/back_agent.h"
 #include "interfaces/servers/command.h"
 #include "plugin_support/wire/cmd.h"
 
@@ -11,19 +12,15 @@ namespace corvale {
 
 using plugin_support::cmd;
 
-// The types that IBackAgent::CreateCommandSender knows.
-enum class sender_kind : std::int32_t {
-    whole_packets = 0, // ICommand
-    tracker = 2,       // ISTrackerCommand
-    seed = 4,          // IPSeedCommand, over TCP
-    seed_datagrams = 5,
-};
+using sender_kind = IBackAgent::sender_kind;
 
+// A command as its caller has given it. What travels is `packet`, which wraps it.
 class caller_command {
 public:
     virtual ~caller_command() = default;
 
-    // Returns nothing, with the result of QueryInterface, if the object is no command of this kind.
+    // Wraps a command for a sender of this kind. If it has not the interface that such a sender takes,
+    // returns null and sets `result` to the error.
     static std::unique_ptr<caller_command> wrap(sender_kind kind, IUnknown* command, HRESULT& result);
 
     virtual const cmd& packet() const = 0;
@@ -32,8 +29,9 @@ public:
 protected:
     explicit caller_command(com_ptr<ICommand> command) : command_(std::move(command)) {}
 
+    // These call the command. If it cannot encode or decode, they throw an exception with the text `failure`.
     std::size_t length() const;
-    // Each throws with the text if the command fails to do it. `spare` is the room beyond twice its length.
+    // The command gets a buffer of twice its length and `spare` bytes.
     std::string encode(std::size_t spare, const std::string& failure) const;
     void decode(std::string_view bytes, const std::string& failure);
     // Returns null if the command has no response.

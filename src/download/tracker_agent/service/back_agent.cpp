@@ -65,16 +65,14 @@ HRESULT CBackAgent::GetVersion(std::uint32_t* version) {
     return S_OK;
 }
 
-HRESULT CBackAgent::CreateCommandSender(std::int32_t type, std::uint32_t host_length, const char* host,
+HRESULT CBackAgent::CreateCommandSender(std::int32_t kind, std::uint32_t host_length, const char* host,
                                         std::uint32_t port, ICommandSender** sender) {
-    using enum sender_kind;
-    const auto kind = static_cast<sender_kind>(type);
     if (!sender) return E_POINTER;
     if (kind != whole_packets && kind != tracker && kind != seed && kind != seed_datagrams) return E_FAIL;
     if (!plugin_support::module_frame) return E_FAIL; // the agent was unloaded
     try {
         const server_address server{std::string(host, host_length), static_cast<std::uint16_t>(port)};
-        return platform::make_object<CCommandSender>(kind, server)
+        return platform::make_object<CCommandSender>(static_cast<sender_kind>(kind), server)
             ->QueryInterface(ICommandSender::iid, reinterpret_cast<void**>(sender));
     } catch (const std::exception&) {
         return E_FAIL;
@@ -88,9 +86,8 @@ HRESULT CBackAgent::GetStatisticsSender(ICommandSender** sender) {
         const std::string host =
             module_setting.get_string("server", "stat_server", plugin_support::no_stat_server);
         const auto port = static_cast<std::uint32_t>(module_setting.get_int("server", "stat_port", 80));
-        const HRESULT created = CreateCommandSender(static_cast<std::int32_t>(sender_kind::tracker),
-                                                    static_cast<std::uint32_t>(host.size()), host.data(),
-                                                    port, statistics_sender_.out());
+        const HRESULT created = CreateCommandSender(tracker, static_cast<std::uint32_t>(host.size()),
+                                                    host.data(), port, statistics_sender_.out());
         if (failed(created)) return created;
         statistics_sender_->Open();
     }

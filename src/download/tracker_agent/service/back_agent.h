@@ -20,7 +20,7 @@ public:
     HRESULT SetProxy(const proxy_record* proxy) override;
     HRESULT GetVersion(std::uint32_t* version) override;
     HRESULT GetCommandVersion(std::uint32_t* version) override { return GetVersion(version); }
-    HRESULT CreateCommandSender(std::int32_t type, std::uint32_t host_length, const char* host,
+    HRESULT CreateCommandSender(std::int32_t kind, std::uint32_t host_length, const char* host,
                                 std::uint32_t port, ICommandSender** sender) override;
     HRESULT GetStatisticsSender(ICommandSender** sender) override;
     HRESULT Reserved10(std::intptr_t, std::intptr_t, std::intptr_t, std::intptr_t) override {

@@ -9,7 +9,7 @@ namespace corvale {
 using plugin_support::request_failure;
 using plugin_support::server_address;
 
-// The transport of commands to the agent's servers.
+// Sends commands to one server, through the proxy that the agent has at the time.
 class cmd_tcp_handler : public plugin_support::cmd_tcp_handler {
 protected:
     explicit cmd_tcp_handler(server_address server);

@@ -17,12 +17,7 @@ constexpr const char* just_the_agent = "Corvale.dll;{E3732DC9-1F77-44DC-A332-A68
 class agent_host {
 public:
     explicit agent_host(const setting_values& settings = {}, const char* plugins = just_the_agent) {
-        const com_ptr<ISetting> store = service<ISetting>();
-        for (const auto& [name, value] : settings) {
-            const std::size_t slash = name.find('/');
-            store->SetString(STRING_EX(name.substr(0, slash)), STRING_EX(name.substr(slash + 1)),
-                             STRING_EX(value));
-        }
+        store_settings(*service<ISetting>(), settings);
         EXPECT_EQ(host_->Init(STRING_EX(plugins)), S_OK);
     }
     ~agent_host() { host_->Uninit(); }

@@ -92,8 +92,8 @@ std::int32_t send_through(const agent_host& host, std::uint16_t port,
     std::promise<std::int32_t> end;
     command->on_end = [&](const outcome& result) { end.set_value(result.result); };
     framework::run_on(*frame, [&] {
-        EXPECT_EQ(agent->CreateCommandSender(2, static_cast<std::uint32_t>(server.size()), server.data(),
-                                             port, sender.out()),
+        EXPECT_EQ(agent->CreateCommandSender(IBackAgent::tracker, static_cast<std::uint32_t>(server.size()),
+                                             server.data(), port, sender.out()),
                   S_OK);
         sender->Open();
         sender->Send(command.get(), false);
@@ -184,9 +184,10 @@ TEST(tracker_agent, closes_senders_that_are_kept_for_longer) {
     tracker->on_end = seed->on_end = [](const outcome&) { ADD_FAILURE() << "a dropped command has ended"; };
     const struct {
         const char* server;
-        std::int32_t kind;
+        sender_kind kind;
         IUnknown* command;
-    } cases[] = {{"tracker", 2, tracker.get()}, {"seed_udp", 5, seed.get()}};
+    } cases[] = {{"tracker", sender_kind::tracker, tracker.get()},
+                 {"seed_udp", sender_kind::seed_datagrams, seed.get()}};
     for (const auto& [server, kind, command] : cases) {
         peers.set({{"server", server}, {"silent", true}});
         for (const std::size_t run : {1, 2}) {

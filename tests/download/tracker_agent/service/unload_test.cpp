@@ -18,13 +18,13 @@ constexpr const char* all_servers[] = {"statistics", "config", "update", "tracke
 
 // Sends commands, the first of which is under way when this returns. None may end.
 template <class Command>
-com_ptr<ICommandSender> send_some(IBackAgent& agent, std::int32_t kind, std::uint16_t port) {
+com_ptr<ICommandSender> send_some(IBackAgent& agent, sender_kind kind, std::uint16_t port) {
     com_ptr<ICommandSender> sender;
     EXPECT_EQ(agent.CreateCommandSender(kind, 9, "127.0.0.1", port, sender.out()), S_OK);
     EXPECT_EQ(sender->Open(), S_OK);
     for (int i = 0; i < 3; ++i) {
         const auto command = make_object<Command>("text");
-        command->is_plain = kind == 5;
+        command->is_plain = kind == sender_kind::seed_datagrams;
         command->on_end = [](const outcome&) { ADD_FAILURE() << "a dropped command has ended"; };
         EXPECT_EQ(sender->Send(command.get(), false), S_OK);
     }
@@ -47,10 +47,11 @@ TEST(tracker_agent, unloads_without_waiting_for_any_server) {
     host->RegisterObject(peer_info_service::iid, make_object<known_peer>().get());
     const com_ptr<IBackAgent> agent = host.service<IBackAgent>();
     framework::run_on(*host.service<IAsynFrame>(), [&] {
-        senders = {send_some<whole_packet_command>(*agent, 0, peers.port("tracker")),
-                   send_some<tracker_command>(*agent, 2, peers.port("tracker")),
-                   send_some<seed_command>(*agent, 4, peers.port("seed")),
-                   send_some<seed_command>(*agent, 5, peers.port("seed_udp"))};
+        using enum sender_kind;
+        senders = {send_some<whole_packet_command>(*agent, whole_packets, peers.port("tracker")),
+                   send_some<tracker_command>(*agent, tracker, peers.port("tracker")),
+                   send_some<seed_command>(*agent, seed, peers.port("seed")),
+                   send_some<seed_command>(*agent, seed_datagrams, peers.port("seed_udp"))};
     });
     for (int i = 0; i < 3; ++i) report(host);
     host.service<IUpdateCtrl>()->StartUpdate(update_mode::automatic);
