@@ -19,7 +19,7 @@ class caller_command {
 public:
     virtual ~caller_command() = default;
 
-    // Wraps a command for a sender of this kind. If it has not the interface that such a sender takes,
+    // Wraps a command for a sender of this kind. If the object lacks the interface that such a sender takes,
     // returns null and sets `result` to the error.
     static std::unique_ptr<caller_command> wrap(sender_kind kind, IUnknown* command, HRESULT& result);
 
