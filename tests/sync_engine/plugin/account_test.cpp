@@ -233,6 +233,9 @@ TEST_F(account, a_speed_limit_reaches_its_limiter_within_bounds) {
         std::uint32_t in_force = 0;
         host_service<ISpeedLimit>(SID_DownloadSpeedLimit)->GetLimit(&in_force);
         EXPECT_EQ(in_force, bytes_per_second) << limit;
+        std::int64_t published = 0; // for the download manager
+        host_service<ISetting>()->GetInt64({3, "env"}, {25, "user_download_speed_limit"}, &published);
+        EXPECT_EQ(published, limit < 0 ? -1 : std::int64_t{bytes_per_second}) << limit;
     }
 }
 

@@ -51,14 +51,16 @@ void speed_limits::apply_speed_mode() {
 }
 
 void speed_limits::set_upload_speed_limit(std::int32_t limit, bool persist) {
-    upload_limiter_->SetLimit(bytes_per_second(limit, min_upload_limit));
-    publish(upload_key, limit, persist);
+    const std::uint32_t bytes = bytes_per_second(limit, min_upload_limit);
+    upload_limiter_->SetLimit(bytes);
+    publish(upload_key, limit, bytes, persist);
 }
 
 void speed_limits::set_download_speed_limit(std::int32_t limit, bool persist) {
+    const std::uint32_t bytes = bytes_per_second(limit, min_download_limit);
     if (const auto limiter = plugin_support::query_service<ISpeedLimit>(SID_DownloadSpeedLimit))
-        limiter->SetLimit(bytes_per_second(limit, min_download_limit));
-    publish(download_key, limit, persist);
+        limiter->SetLimit(bytes);
+    publish(download_key, limit, bytes, persist);
 }
 
 void speed_limits::restore() {
@@ -70,8 +72,8 @@ void speed_limits::restore() {
     set_download_speed_limit(stored(download_key), true);
 }
 
-void speed_limits::publish(const char* key, std::int32_t limit, bool persist) {
-    plugin_support::module_setting.set_int64(section, key, limit);
+void speed_limits::publish(const char* key, std::int32_t limit, std::uint32_t bytes, bool persist) {
+    plugin_support::module_setting.set_int64(section, key, limit < 0 ? no_limit : std::int64_t{bytes});
     preferences_.set_int(key, limit);
     if (!persist) return;
     module_stat_data.set_int64(section, key, limit);

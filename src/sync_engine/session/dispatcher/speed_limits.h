@@ -8,8 +8,8 @@
 namespace halvesta {
 
 // The user's limits for uploads and downloads, in KB/s; -1 is none. A limit in force is published in the
-// settings and the preference cache. The user's choice is also kept for the next run, and with the account.
-// Frame thread only.
+// preference cache and, in bytes per second, in the settings. The user's choice is also kept for the next
+// run, and with the account. Frame thread only.
 class speed_limits {
 public:
     static constexpr const char* upload_key = "user_upload_speed_limit";
@@ -28,7 +28,7 @@ public:
 
 private:
     void apply_speed_mode();
-    void publish(const char* key, std::int32_t limit, bool persist);
+    void publish(const char* key, std::int32_t limit, std::uint32_t bytes, bool persist);
 
     pref_cache& preferences_;
     ini_file& account_settings_;
