@@ -13,7 +13,7 @@ struct IDataInput : IUnknown {
     // Adds a sink, which must be removed before it is destroyed.
     virtual HRESULT Advise(IDataInputEvents* sink) = 0;
     virtual HRESULT Unadvise(IDataInputEvents* sink) = 0;
-    // Stores 1.
+    // Stores 1: a reader has nothing to wait for.
     virtual HRESULT IsReady(std::uint32_t* ready) = 0;
     // Passes the readable ranges to the setter.
     virtual HRESULT GetRanges(IRangesSetter* setter) = 0;
