@@ -116,7 +116,8 @@ TEST(watched_folders, leave_out_what_is_neither_file_nor_folder) {
     EXPECT_THAT(folder.waiting(), ElementsAre("+/n", "-/z"));
     EXPECT_THAT(folder.take_texts(), ElementsAre(EndsWith("/root/a")));
 
-    EXPECT_THAT(folder.changes_after("ln -s nowhere l; mkfifo p; echo 2 > d/x; echo 2 > f/2; echo 1 > m"),
+    const std::string on_volume = volume ? "echo 2 > f/2; " : "";
+    EXPECT_THAT(folder.changes_after(on_volume + "ln -s nowhere l; mkfifo p; echo 2 > d/x; echo 1 > m"),
                 ElementsAre("+/m", "+/n", "-/z"));
     EXPECT_THAT(folder.take_texts(), Contains(HasSubstr("link, a special file")));
     umount((folder.native() / "f").c_str());
