@@ -11,6 +11,8 @@ struct IAsynDns : IUnknown {
     virtual HRESULT Resolve(IAsynIoOperation* operation, std::uint32_t host_length, const char* host) = 0;
 };
 
+// The addresses of a host. The operation completes with the same error: 0 if there are addresses, 1 if every
+// attempt failed, 3 if the name is empty, or 7 if it failed a short time ago and was not tried again.
 struct IAsynDnsResult : IUnknown {
     static constexpr guid iid = "{24CEF41C-4C1B-499B-B3A4-85119CB98B3A}"_guid;
 

@@ -11,8 +11,10 @@ struct IConnectManagerEvents : IUnknown {
 
     virtual HRESULT OnConnectRequest(IAsynIoOperation* operation, std::uint32_t host_length, const char* host,
                                      std::uint32_t port, std::int32_t priority) = 0;
+    // The code is that of IAsynDnsResult. A host that is an address is not looked up.
     virtual HRESULT OnResolveComplete(IAsynIoOperation* operation, std::int32_t code,
                                       tagSTRING_ARRAY addresses) = 0;
+    // The connect to one of the host's addresses has ended, unless it did so at once.
     virtual HRESULT OnConnectAttempt(IAsynIoOperation* operation, std::int32_t error,
                                      std::uint32_t address_length, const char* address) = 0;
     virtual HRESULT OnConnectComplete(IAsynIoOperation* operation, std::int32_t error) = 0;
