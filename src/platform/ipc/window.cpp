@@ -1,7 +1,7 @@
 #include "platform/ipc/window.h"
 
 #include "platform/internal/object_table.h"
-#include "platform/ipc/internal/window_entrance.h"
+#include "platform/ipc/internal/window_server.h"
 #include "platform/threads/message_queue.h"
 
 #include <atomic>
@@ -16,10 +16,10 @@ public:
 
     // Returns false, with the reason in last_error(), if the names cannot be made known.
     bool open_to_processes(std::string_view class_name, std::string_view title) {
-        entrance_ = window_entrance::open(class_name, title, [this](window_message message, handle handled) {
+        server_ = window_server::open(class_name, title, [this](window_message message, handle handled) {
             return post(std::move(message), handled);
         });
-        return entrance_ != nullptr;
+        return server_ != nullptr;
     }
 
     // The event, if any, is set when the message has been handled.
@@ -34,7 +34,7 @@ public:
 
     void on_close() override {
         is_open_ = false;
-        entrance_.reset();
+        server_.reset();
         discard_messages(this);
     }
 
@@ -42,7 +42,7 @@ private:
     const handle queue_;
     const window_procedure procedure_;
     std::atomic<bool> is_open_{true};
-    std::unique_ptr<window_entrance> entrance_;
+    std::unique_ptr<window_server> server_;
 };
 
 } // namespace

@@ -1,4 +1,4 @@
-#include "platform/ipc/internal/window_entrance.h"
+#include "platform/ipc/internal/window_server.h"
 
 #include "platform/error.h"
 #include "platform/files/file.h"
@@ -56,8 +56,8 @@ name_kind kind_of(window_name kind) {
 
 } // namespace
 
-std::unique_ptr<window_entrance> window_entrance::open(std::string_view class_name, std::string_view title,
-                                                       post_function post) {
+std::unique_ptr<window_server> window_server::open(std::string_view class_name, std::string_view title,
+                                                   post_function post) {
     for (std::int64_t i = 0; i < max_holders; ++i) {
         auto number = held_name::take(name_kind::window_number, {}, i);
         if (!number && last_error() == already_exists) continue;
@@ -66,8 +66,8 @@ std::unique_ptr<window_entrance> window_entrance::open(std::string_view class_na
         // A child that a dead process has forked may still have its pipe.
         if (!pipe && last_error() == socket_address_in_use) continue;
         if (!pipe) return nullptr;
-        std::unique_ptr<window_entrance> made(
-            new window_entrance(std::move(*number), std::move(pipe), std::move(post)));
+        std::unique_ptr<window_server> made(
+            new window_server(std::move(*number), std::move(pipe), std::move(post)));
         const bool is_open = made->take_name(name_kind::window_class, class_name) &&
                              made->take_name(name_kind::window_title, title) && made->start();
         if (is_open) return made;
@@ -79,18 +79,18 @@ std::unique_ptr<window_entrance> window_entrance::open(std::string_view class_na
     return nullptr;
 }
 
-window_entrance::window_entrance(held_name number, unique_handle pipe, post_function post)
+window_server::window_server(held_name number, unique_handle pipe, post_function post)
     : number_(std::move(number)), pipe_(std::move(pipe)), post_(std::move(post)),
       closing_(create_event(reset::manual)) {}
 
-window_entrance::~window_entrance() {
+window_server::~window_server() {
     names_.clear(); // first, so that no sender finds a window that does not answer
     set_event(closing_.get());
     wait(thread_.get());
     if (const auto path = pipe_path(number_.id() % max_holders)) delete_file(*path);
 }
 
-bool window_entrance::take_name(name_kind kind, std::string_view name) {
+bool window_server::take_name(name_kind kind, std::string_view name) {
     if (name.empty()) return true;
     auto taken = held_name::take(kind, name, number_.id() % max_holders);
     if (!taken) return false;
@@ -99,7 +99,7 @@ bool window_entrance::take_name(name_kind kind, std::string_view name) {
     return true;
 }
 
-bool window_entrance::start() {
+bool window_server::start() {
     if (!closing_) return false;
     thread_ = start_thread([this] {
         const std::array events{closing_.get(), pipe_.get()};
@@ -109,7 +109,7 @@ bool window_entrance::start() {
     return static_cast<bool>(thread_);
 }
 
-std::string window_entrance::answer(std::string_view request) const {
+std::string window_server::answer(std::string_view request) const {
     request_header header;
     if (request.size() < sizeof header) return std::string(not_handled);
     std::memcpy(&header, request.data(), sizeof header);

@@ -12,21 +12,21 @@
 
 namespace platform {
 
-// Makes a window known under its names until it is destroyed. A thread of its own, which sleeps while there
-// are no senders, takes their messages from a message pipe and waits until each is handled.
-class window_entrance {
+// Makes a window known under its names until it is destroyed. Its thread, which sleeps while there are no
+// senders, takes their messages from a message pipe and waits until each is handled.
+class window_server {
 public:
     // Queues a message for the window's thread; the event is set when the window has handled it. Returns
     // false if that thread has ended.
     using post_function = std::function<bool(window_message message, handle handled)>;
 
     // Returns null, with the reason in last_error(), on failure. An empty text is no name.
-    static std::unique_ptr<window_entrance> open(std::string_view class_name, std::string_view title,
-                                                 post_function post);
-    ~window_entrance();
+    static std::unique_ptr<window_server> open(std::string_view class_name, std::string_view title,
+                                               post_function post);
+    ~window_server();
 
 private:
-    window_entrance(held_name number, unique_handle pipe, post_function post);
+    window_server(held_name number, unique_handle pipe, post_function post);
 
     bool take_name(name_kind kind, std::string_view name);
     bool start();
