@@ -135,15 +135,4 @@ bool set_file_times(handle file, std::optional<file_time> accessed, std::optiona
     return futimens(object->descriptor(), times) == 0 || fail_with_file_error();
 }
 
-bool set_attributes(std::string_view path, std::uint32_t attributes) {
-    const auto place = locate(path);
-    if (!place) return false;
-    struct stat status;
-    if (fstatat(place->folder(), place->name(), &status, 0) != 0) return fail_with_file_error();
-    constexpr mode_t write_bits = S_IWUSR | S_IWGRP | S_IWOTH;
-    const mode_t mode =
-        attributes & attribute_read_only ? status.st_mode & ~write_bits : status.st_mode | S_IWUSR;
-    return fchmodat(place->folder(), place->name(), mode & 07777, 0) == 0 || fail_with_file_error();
-}
-
 } // namespace platform

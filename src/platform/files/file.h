@@ -87,9 +87,6 @@ std::optional<file_info> get_file_info(handle file);
 // Sets the times that are given; the creation time is unchanged.
 bool set_file_times(handle file, std::optional<file_time> accessed, std::optional<file_time> written);
 
-// Sets or clears attribute_read_only, the only attribute that can be changed.
-bool set_attributes(std::string_view path, std::uint32_t attributes);
-
 // With `fail_in_same_case`, a name that differs only in case does not count as existing, and stays beside it.
 enum class if_exists { fail, replace, fail_in_same_case };
 

@@ -7,6 +7,7 @@
 #include <array>
 #include <atomic>
 #include <cstring>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <thread>
@@ -158,10 +159,9 @@ TEST(file, keeps_times_and_attributes) {
         EXPECT_EQ(get_file_info(file.get())->written, written);
     }
     EXPECT_EQ(get_file_info(path)->written, written);
-    ASSERT_TRUE(set_attributes(path, attribute_read_only));
-    EXPECT_EQ(get_file_info(path)->attributes, attribute_read_only);
-    ASSERT_TRUE(set_attributes(path, attribute_normal));
     EXPECT_EQ(get_file_info(path)->attributes, attribute_normal);
+    std::filesystem::permissions(folder.native() / "a.txt", std::filesystem::perms::owner_read);
+    EXPECT_EQ(get_file_info(path)->attributes, attribute_read_only);
 }
 
 TEST(file, finishes_running_transfers_before_it_closes) {
