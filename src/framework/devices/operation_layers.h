@@ -11,11 +11,14 @@ namespace framework {
 class CAsynIoOperation;
 class CAsynIoOperationLayer;
 
-// A layer's state while its inner request runs. It keeps the layer and the operation alive.
+// What a layer remembers while its inner request runs.
+using layer_context = std::array<std::uint32_t, 3>;
+
+// A layer's entry on the operation. It keeps both alive.
 struct layer_record {
     com_ptr<CAsynIoOperationLayer> layer;
     com_ptr<CAsynIoOperation> operation;
-    std::array<std::uint32_t, 7> context; // defined by the layer
+    layer_context context;
 };
 
 // A device stacked on another one. It pushes a record onto the operation before it starts the inner request,

@@ -38,7 +38,7 @@ bool CAsynIoOperation::has_buffer_window() const {
     return window_length_ != 0 && std::uint64_t{window_offset_} + window_length_ <= record_.buffer_size();
 }
 
-void CAsynIoOperation::push_layer(CAsynIoOperationLayer* layer, const std::array<std::uint32_t, 7>& context) {
+void CAsynIoOperation::push_layer(CAsynIoOperationLayer* layer, const layer_context& context) {
     listeners_.layers.push_back({layer, this, context});
 }
 

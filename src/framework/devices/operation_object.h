@@ -46,7 +46,7 @@ public:
     }
     asyn_io_operation& record() { return record_; } // for layers, during OnLayerComplete
 
-    void push_layer(CAsynIoOperationLayer* layer, const std::array<std::uint32_t, 7>& context);
+    void push_layer(CAsynIoOperationLayer* layer, const layer_context& context);
     void pop_layer(); // if the inner request could not be started
 
     // Passes the completion to the next listener.

@@ -47,13 +47,13 @@ HRESULT CAsynSpeedLimitSocket::OnTimer(std::uint32_t dir) {
 }
 
 void CAsynSpeedLimitSocket::OnLayerComplete(CAsynIoOperation& operation, const layer_record& record) {
+    const auto [dir, offset, length] = record.context;
     std::int32_t error;
     std::uint32_t bytes;
     operation.GetIoResult(&error, &bytes);
-    if (error == 0) limits_[record.context[0]]->AddBytes(bytes);
-    if (error == 0 && record.context[0] == reading)
-        unused_grant_ += static_cast<std::uint32_t>(record.context[2]) - bytes;
-    operation.SetOpBufferRange(record.context[1], record.context[2]);
+    if (error == 0) limits_[dir]->AddBytes(bytes);
+    if (error == 0 && dir == reading) unused_grant_ += length - bytes;
+    operation.SetOpBufferRange(offset, length);
     operation.deliver();
 }
 
