@@ -6,8 +6,8 @@
 
 namespace platform {
 
-// The id of an event, thread, timer, file or socket. Ids are never reused, so a stale one left in a queue,
-// map or timer is simply invalid and never refers to another object.
+// The id of an event, thread, file, socket, library, window and so on. Ids are never reused, so a stale one
+// left in a queue, map or timer is simply invalid and never refers to another object.
 enum class handle : std::intptr_t { none = 0 };
 
 // Closes the handle. The object itself is destroyed once no wait or request uses it. Returns false, with

@@ -8,6 +8,7 @@
 #include "plugin_support/files/folders.h"
 #include "plugin_support/text/text_tools.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace framework {

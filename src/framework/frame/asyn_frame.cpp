@@ -74,7 +74,7 @@ HRESULT CAsynFrame::start(IDownloadLib* host, bool run_in_ui_thread, ISetting* s
         host_->RegisterObject(IAsynFrame::iid, static_cast<IAsynFrame3*>(this));
     }
     if (start_threads()) return S_OK;
-    on_loop_leave();
+    on_loop_leave(); // the loop did not run, so nobody else calls it
     Uninit();
     return E_FAIL;
 }
@@ -84,6 +84,7 @@ bool CAsynFrame::start_threads() {
     return engine_.file_helper.start() && engine_.io_manager.start(*this);
 }
 
+// What could still post a completion ends before the queue is dropped.
 HRESULT CAsynFrame::Uninit() {
     if (!started_) return E_UNEXPECTED;
     engine_.io_manager.stop();

@@ -2,7 +2,7 @@
 
 #include "framework/frame/frame_messages.h"
 #include "framework/frame/singleton_instance.h"
-#include "interfaces/host/download_lib_utility.h"
+#include "interfaces/frame/proxy_record.h"
 
 #include <set>
 

@@ -7,6 +7,8 @@
 #include "platform/files/whole_file.h"
 #include "platform/text/text.h"
 
+#include <algorithm>
+
 namespace platform {
 namespace {
 

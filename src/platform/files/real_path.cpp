@@ -3,6 +3,7 @@
 #include "platform/files/path.h"
 #include "platform/text/text.h"
 
+#include <algorithm>
 #include <filesystem>
 
 namespace platform {

@@ -9,7 +9,8 @@ namespace platform {
 // lock must be held around every call.
 class socket_binding {
 public:
-    // Both return 0, or an errno if the socket cannot be added to the watcher.
+    // Both return 0, or an errno if the socket cannot be watched. `possible` are the activities that the
+    // socket's state allows so far; await arms the others once it does.
     int bind(int descriptor, handle socket, handle event, unsigned wanted, unsigned possible);
     int await(int descriptor, handle socket, unsigned activities);
 
