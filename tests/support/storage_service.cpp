@@ -26,6 +26,15 @@ std::string storage_service::client_settings() const {
            '\n';
 }
 
+std::string storage_service::store_files(const std::string& native_pattern) const {
+    running_program client("/usr/bin/python3 -B " STORE_FILES " " + std::to_string(port_) + ' ' +
+                           native_pattern);
+    std::string url = client.find_line("http://");
+    if (!url.ends_with('\n')) throw std::runtime_error("the files could not be stored");
+    url.pop_back();
+    return url;
+}
+
 void storage_service::set_switches(const std::string& lines) const {
     const std::string url = "http://127.0.0.1:" + std::to_string(port_) + "/switches";
     if (std::system(("curl -sf --noproxy '*' --data-binary '" + lines + "' " + url).c_str()) != 0)

@@ -16,6 +16,9 @@ public:
 
     // Returns the settings that lead clients to this service, for "i18n_config.ini".
     std::string client_settings() const;
+    // Uploads the files that a shell pattern names. Returns the URL that downloads the last one, in the
+    // session that has uploaded them.
+    std::string store_files(const std::string& native_pattern) const;
     // Replaces all fault switches. Works if the options have "--may-switch".
     void set_switches(const std::string& lines) const;
 

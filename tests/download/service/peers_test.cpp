@@ -52,10 +52,7 @@ TEST(from_the_storage_service, a_file_of_several_chunks_arrives) {
     const scratch_folder originals;
     originals.write("sample", sample_file(9'000'001));
     const std::filesystem::path original = originals.native() / "sample";
-    const std::string url =
-        without_line_end(running_program("/usr/bin/python3 -B " STORE_FILE_SCRIPT " " +
-                                         std::to_string(service.port()) + ' ' + original.string())
-                             .find_line("http://"));
+    const std::string url = service.store_files(original.string());
     download_client client;
     for (const bool as_sync_engine : {true, false})
         expect_download(client, {.url = url, .as_sync_engine = as_sync_engine}, original);

@@ -73,12 +73,9 @@ public:
         store_files(files.native());
     }
     void store_files(const std::filesystem::path& files) {
-        running_program python("/usr/bin/python3 -B " STORE_FILE_SCRIPT " " +
-                               std::to_string(service_.port()) + ' ' + files.string() + "/*");
-        const std::string line = python.find_line("http://");
+        const std::string url = service_.store_files(files.string() + "/*");
         std::smatch part;
-        if (!std::regex_search(line, part, std::regex("(.*)gcid=.*&userid=(.*)&sessionid=(\\w*)")))
-            throw std::runtime_error("the contents could not be stored");
+        std::regex_match(url, part, std::regex("(.*)gcid=.*&userid=(.*)&sessionid=(.*)"));
         run([&] {
             url_index_ = database_->index_of_url(part[1].str());
             manager_->set_session(std::stoull(part[2]), hex_decode(part[3].str()));

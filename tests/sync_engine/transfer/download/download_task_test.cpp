@@ -92,12 +92,9 @@ protected:
 
     // Logs in, uploads the content and returns what downloads it again in this session.
     download_request store(const storage_service& service) const {
-        running_program python("/usr/bin/python3 -B " STORE_FILE_SCRIPT " " + std::to_string(service.port()) +
-                               ' ' + (originals.native() / "sample").string());
-        const std::string line = python.find_line("http://");
+        const std::string url = service.store_files(originals.native() / "sample");
         std::smatch part;
-        if (!std::regex_search(line, part, std::regex("(.*)gcid=(.*)&fn=.*&userid=(.*)&sessionid=(\\w*)")))
-            throw std::runtime_error("the content could not be stored");
+        std::regex_match(url, part, std::regex("(.*)gcid=(.*)&fn=.*&userid=(.*)&sessionid=(.*)"));
         return {.base_url = part[1],
                 .content_id = hex_decode(part[2].str()),
                 .size = content.size(),

@@ -3,7 +3,7 @@ import sys
 from pathlib import Path
 from types import SimpleNamespace
 
-sys.path.append(str(Path(__file__).resolve().parents[2] / "service"))
+sys.path.append(str(Path(__file__).resolve().parents[1] / "service"))
 from client import Client, RunningService, content_id
 
 service = SimpleNamespace(address="127.0.0.1", port=int(sys.argv[1]))
