@@ -1,13 +1,9 @@
-// What the benchmarks of downloads share.
 #pragma once
 
 #include "platform/files/path.h"
 
-#include <chrono>
 #include <filesystem>
 #include <unistd.h>
-
-using clock_type = std::chrono::steady_clock;
 
 // An empty folder for one benchmark. It is also the home folder, where the host keeps its stores.
 class work_folder {
@@ -24,10 +20,3 @@ public:
 private:
     const std::filesystem::path native_ = std::filesystem::absolute("bench-" + std::to_string(getpid()));
 };
-
-template <class Action>
-double seconds_of(const Action& action) {
-    const clock_type::time_point start = clock_type::now();
-    action();
-    return std::chrono::duration<double>(clock_type::now() - start).count();
-}

@@ -3,13 +3,13 @@
 #include "download/player/download_player.h"
 #include "forgetful_cache.h"
 #include "plugin_support/files/temp_filename.h"
+#include "spent_time.h"
 #include "work_folder.h"
 
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
-#include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
 
@@ -143,6 +143,7 @@ void huge_file_without_a_disk(benchmark::State& state) {
     std::ofstream(folder.native("file.vq")).close();
     std::filesystem::resize_file(folder.native("file.vq"), huge_size);
 
+    using clock_type = std::chrono::steady_clock;
     std::vector<clock_type::time_point> tenths{clock_type::now()};
     cache.on_write = [&](std::uint64_t end) {
         if (end == tenths.size() * (huge_size / 10)) tenths.push_back(clock_type::now());

@@ -4,24 +4,13 @@
 //     build/release/bin/bench_small_downloads [FILES] [same] [CLOCK_RATE]
 //
 // With "same" all files have one content.
+#include "spent_time.h"
 #include "sync_engine/transfer/download/download_rig.h"
 #include "work_folder.h"
 
 #include <iostream>
-#include <sys/resource.h>
-
-namespace {
 
 using namespace halvesta;
-
-double cpu_seconds() {
-    rusage used;
-    getrusage(RUSAGE_SELF, &used);
-    const auto seconds = [](const timeval& t) { return static_cast<double>(t.tv_sec) + t.tv_usec * 1e-6; };
-    return seconds(used.ru_utime) + seconds(used.ru_stime);
-}
-
-} // namespace
 
 int main(int count, char** arguments) {
     const std::vector<std::string> options(arguments + 1, arguments + count);
@@ -42,12 +31,12 @@ int main(int count, char** arguments) {
     rig.store(contents);
     rig.announce(versions);
 
-    const double cpu = cpu_seconds();
+    const double cpu = cpu_seconds(RUSAGE_SELF);
     rig.start();
     rig.wait_until([&] { return rig.manager().file_count() < versions.size(); });
     const std::uint64_t first = platform::tick64();
     rig.next("downloaded");
     const double seconds = static_cast<double>(platform::tick64() - first) / 1000;
-    std::cout << files / seconds << " files a second; " << cpu_seconds() - cpu << " s of CPU time, "
-              << rig.downloads() << " downloads\n";
+    std::cout << files / seconds << " files a second; " << cpu_seconds(RUSAGE_SELF) - cpu
+              << " s of CPU time, " << rig.downloads() << " downloads\n";
 }

@@ -3,28 +3,18 @@
 // Compare the CPU times.
 //
 //     bench_start_scan
+#include "spent_time.h"
 #include "sync_engine/state/changes/watched_folder.h"
 
-#include <chrono>
 #include <cstdio>
 #include <malloc.h>
-#include <sys/resource.h>
 
 namespace {
 
-double cpu_seconds(int who) {
-    rusage used{};
-    getrusage(who, &used);
-    const auto seconds = [](const timeval& time) { return time.tv_sec + time.tv_usec / 1e6; };
-    return seconds(used.ru_utime) + seconds(used.ru_stime);
-}
-
 void measure(const char* name, int who, const std::function<void()>& action) {
     const double before = cpu_seconds(who);
-    const auto begin = std::chrono::steady_clock::now();
-    action();
-    const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - begin;
-    std::printf("%-8s CPU %.2f s, elapsed %.2f s\n", name, cpu_seconds(who) - before, elapsed.count());
+    const double elapsed = seconds_of(action);
+    std::printf("%-8s CPU %.2f s, elapsed %.2f s\n", name, cpu_seconds(who) - before, elapsed);
 }
 
 } // namespace

@@ -5,12 +5,13 @@
 //
 // The engine pauses for 1 ms after every 50 blocks; "pauses_s" is what those take.
 #include "platform/threads/wait.h"
+#include "spent_time.h"
+#include "sync_engine/base/files/file_util.h"
 #include "sync_engine/state/hashing/file_hasher.h"
 #include "work_folder.h"
 
 #include <benchmark/benchmark.h>
 #include <fstream>
-#include <sys/resource.h>
 
 using namespace halvesta;
 
@@ -21,15 +22,6 @@ constexpr std::uint64_t file_size = std::uint64_t{4} << 30;
 struct cost {
     double elapsed, cpu;
 };
-
-double cpu_seconds(int of_whom) {
-    rusage usage{};
-    getrusage(of_whom, &usage);
-    const auto seconds = [](const timeval& time) {
-        return static_cast<double>(time.tv_sec) + 1e-6 * static_cast<double>(time.tv_usec);
-    };
-    return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
 
 template <class Action>
 cost cost_of(int of_whom, const Action& action) {

@@ -12,10 +12,10 @@
 #include "peers/proxy_servers.h"
 #include "peers/test_authority.h"
 #include "plugin_support/com/module_frame.h"
+#include "spent_time.h"
 
 #include <benchmark/benchmark.h>
 #include <random>
-#include <sys/resource.h>
 #include <thread>
 
 namespace {
@@ -49,13 +49,6 @@ struct setup {
 };
 
 setup* bench = nullptr;
-
-double cpu_seconds(int who) {
-    rusage used;
-    getrusage(who, &used);
-    return double(used.ru_utime.tv_sec + used.ru_stime.tv_sec) +
-           double(used.ru_utime.tv_usec + used.ru_stime.tv_usec) / 1e6;
-}
 
 connection plain() {
     return std::make_unique<asyn_socket_device_imp>();

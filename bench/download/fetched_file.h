@@ -2,11 +2,11 @@
 #pragma once
 
 #include "peers/nginx_server.h"
+#include "spent_time.h"
 #include "work_folder.h"
 
 #include <algorithm>
 #include <random>
-#include <sys/resource.h>
 #include <sys/wait.h>
 
 constexpr std::uint64_t mebibyte = 1 << 20;
@@ -32,11 +32,7 @@ inline cost cost_of(const std::string& command) {
         if (child > 0) wait4(child, &status, 0, &used);
     });
     if (status != 0) throw std::runtime_error(command + " failed");
-    const auto in_seconds = [](const timeval& time) {
-        return double(time.tv_sec) + double(time.tv_usec) / 1e6;
-    };
-    return {seconds, in_seconds(used.ru_utime) + in_seconds(used.ru_stime),
-            double(used.ru_maxrss) * 1024 / 1e6};
+    return {seconds, cpu_seconds(used), double(used.ru_maxrss) * 1024 / 1e6};
 }
 
 // Puts a file of random bytes on the server, on its disk and in the system's cache. Returns its place.

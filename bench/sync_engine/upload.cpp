@@ -4,6 +4,7 @@
 // file's size of room in the current folder.
 //
 //     build/release/bin/bench_upload [MEBIBYTES]
+#include "spent_time.h"
 #include "sync_engine/transfer/upload_rig.h"
 #include "work_folder.h"
 

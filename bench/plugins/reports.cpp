@@ -2,20 +2,14 @@
 // when so many are queued at once. It should not depend on their number.
 #include "peers/service_peers.h"
 #include "plugins/stat/statistics_host.h"
+#include "spent_time.h"
 
 #include <benchmark/benchmark.h>
-#include <ctime>
 #include <future>
 
 namespace {
 
 using namespace zu_stat;
-
-double thread_cpu_seconds() {
-    timespec time;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
-}
 
 class client final : private statistics_host {
 public:

@@ -9,6 +9,7 @@
 #include "interfaces/frame/asyn_tcp_listener.h"
 #include "interfaces/frame/asyn_tcp_socket.h"
 #include "running_frame.h"
+#include "spent_time.h"
 
 #include <algorithm>
 #include <array>
@@ -39,12 +40,6 @@ constexpr int max_consecutive_reads = 32;
 
 sockaddr_in loopback(std::uint16_t port) {
     return {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
-}
-
-double cpu_seconds() { // of this thread
-    timespec used;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
-    return double(used.tv_sec) + double(used.tv_nsec) / 1e9;
 }
 
 double resident_kilobytes() {
@@ -92,9 +87,9 @@ public:
     std::uint16_t port() const { return port_; }
     void accept() { accepted_.acquire(); }
     double serve() {
-        frame_.run([&] { cpu_ = cpu_seconds(); });
+        frame_.run([&] { cpu_ = thread_cpu_seconds(); });
         ended_.wait();
-        frame_.run([&] { cpu_ = cpu_seconds() - cpu_; });
+        frame_.run([&] { cpu_ = thread_cpu_seconds() - cpu_; });
         return cpu_;
     }
 
@@ -183,7 +178,7 @@ public:
         epoll_ctl(poll_, EPOLL_CTL_ADD, one.socket, &event);
     }
     double serve() {
-        const double before = cpu_seconds();
+        const double before = thread_cpu_seconds();
         while (connected_ > 0) {
             std::array<epoll_event, 64> events;
             const int ready = epoll_wait(poll_, events.data(), events.size(), -1);
@@ -199,7 +194,7 @@ public:
                     send(one.socket, one.memory.get(), bytes, MSG_NOSIGNAL);
             }
         }
-        return cpu_seconds() - before;
+        return thread_cpu_seconds() - before;
     }
 
 private:
@@ -239,9 +234,9 @@ public:
     std::uint16_t port() const { return port_; }
     void accept() { uv_run(&loop_, UV_RUN_DEFAULT); }
     double serve() {
-        const double before = cpu_seconds();
+        const double before = thread_cpu_seconds();
         uv_run(&loop_, UV_RUN_DEFAULT);
-        return cpu_seconds() - before;
+        return thread_cpu_seconds() - before;
     }
 
 private:
