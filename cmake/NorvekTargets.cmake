@@ -139,3 +139,14 @@ function(norvek_test target)
   add_test(NAME ${target} COMMAND ${target})
   set_tests_properties(${target} PROPERTIES TIMEOUT 1200)
 endfunction()
+
+# norvek_script_test(service_tests test_service.py)
+#
+# Runs a Python script as one test, with Debian's own Python, which is the one that has Debian's packages. The script
+# finds the programs in NORVEK_BIN. The storage service flushes to disk before each answer, so all folders are kept in
+# memory.
+function(norvek_script_test name script)
+  add_test(NAME ${name} COMMAND /usr/bin/python3 -B ${CMAKE_CURRENT_SOURCE_DIR}/${script})
+  set_tests_properties(${name} PROPERTIES TIMEOUT 1200
+                       ENVIRONMENT "NORVEK_BIN=${CMAKE_RUNTIME_OUTPUT_DIRECTORY};TMPDIR=/dev/shm")
+endfunction()
