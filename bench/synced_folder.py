@@ -70,10 +70,10 @@ def walk(folder):
             yield os.path.join(at, name)[len(str(folder)):]
 
 
-def make_files(folder, count, in_each):
-    """Makes files of 1 KB with a content of their own each, in folders of so many."""
+def make_files(folder, count, in_each, size=1024):
+    """Makes files with a content of their own each, in folders of so many."""
     for first in range(0, count, in_each):
         (folder / str(first)).mkdir(parents=True)
         for number in range(first, min(first + in_each, count)):
             with open(folder / str(first) / f"{number}.txt", "wb", buffering=0) as file:
-                file.write(b"%08d" % number + os.urandom(1016))
+                file.write(b"%08d" % number + os.urandom(size - 8))
