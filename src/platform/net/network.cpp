@@ -100,9 +100,9 @@ std::string environment(std::string name) {
     return value ? value : "";
 }
 
-} // namespace
-
-std::vector<network_adapter> network_adapters() {
+// Returns the adapters by name, without what takes a call for each: their names, descriptions and permanent
+// addresses.
+std::map<std::string, network_adapter> read_adapters() {
     ifaddrs* first = nullptr;
     if (getifaddrs(&first) != 0) return {};
     const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> list(first, freeifaddrs);
@@ -126,9 +126,14 @@ std::vector<network_adapter> network_adapters() {
                 std::memcpy(adapter.address.data(), link->sll_addr, adapter.address.size());
         }
     }
+    return by_name;
+}
 
+} // namespace
+
+std::vector<network_adapter> network_adapters() {
     std::vector<network_adapter> adapters;
-    for (auto& [name, adapter] : by_name) {
+    for (auto& [name, adapter] : read_adapters()) {
         adapter.name = name;
         adapter.description = describe(name);
         adapter.address = permanent_address(name, adapter.address);
@@ -139,7 +144,7 @@ std::vector<network_adapter> network_adapters() {
 
 std::vector<std::string> local_ipv4_addresses() {
     std::vector<std::string> addresses;
-    for (const network_adapter& adapter : network_adapters())
+    for (const auto& [name, adapter] : read_adapters())
         if (!adapter.loopback)
             addresses.insert(addresses.end(), adapter.ipv4_addresses.begin(), adapter.ipv4_addresses.end());
     return addresses;
