@@ -15,6 +15,7 @@ public:
 };
 
 class silent_hub final : public hub_factory, hub_cmd_tcp_handler, statistic_report_handler {
+    bool has_hub() const override { return false; }
     hub_cmd_tcp_handler& commands(hub_endpoint) override { return *this; }
     statistic_report_handler& reports() override { return *this; }
     std::unique_ptr<hub_query_handler> create_query_handler(hub_endpoint, hub_query_owner& owner) override {

@@ -37,6 +37,8 @@ class hub_factory {
 public:
     virtual ~hub_factory() = default;
 
+    // Returns false if everything that is sent is dropped, so that nobody needs to collect it.
+    virtual bool has_hub() const { return true; }
     // The two shared handlers belong to the factory.
     virtual hub_cmd_tcp_handler& commands(hub_endpoint endpoint) = 0;
     virtual statistic_report_handler& reports() = 0;

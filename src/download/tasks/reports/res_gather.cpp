@@ -55,6 +55,7 @@ hub_cmd_tcp_handler& res_gather::hub() const {
 
 void res_gather::report_end(bool is_media_open) {
     delivered_ = sum_delivered(task_.files.record().ranges.url_totals(), origin().text());
+    if (!get_hub_factory().has_hub()) return;
     if (is_media_open && file().get_file_size() > insert_size_ && !task_.files.is_waiting_for_hub()) {
         report_insert_or_vote();
         report_host();
@@ -67,6 +68,7 @@ void res_gather::report_end(bool is_media_open) {
 }
 
 void res_gather::report_failure(std::int32_t failure_code) {
+    if (!get_hub_factory().has_hub()) return;
     if (accepted_) report_change({});
     cmd_report_download_failure report{describe_run()};
     report.failure_code = failure_code;
