@@ -26,6 +26,9 @@ std::uint64_t round_up_to_pages(std::uint64_t size) {
     return size + (page - size % page) % page;
 }
 
+// Up to this size, giving a file its space takes less than having another thread do it.
+constexpr std::uint64_t max_size_at_once = 1 << 20;
+
 void log_failure(const std::string& what, const std::exception& failure) {
     platform::write_debug_text("cannot " + what + ": " + failure.what());
 }
@@ -65,7 +68,7 @@ void delete_data_folder(const std::string& folder) {
 void download_files::create(const std::string& path) {
     // Not in the background, where it would replace a file that has taken the name meanwhile.
     occupy(path, [](const std::string& data) { const file_ex created(data, file_ex::create_new); });
-    if (record_.is_size_known()) start_sizing();
+    if (record_.is_size_known()) set_data_size();
 }
 
 void download_files::recreate(const std::string& path, bool keep_data) {
@@ -80,7 +83,7 @@ void download_files::recreate(const std::string& path, bool keep_data) {
         keep_saving(std::move(progress));
     }
     if (record_.is_size_known())
-        start_sizing();
+        set_data_size();
     else if (!keep_data)
         empty_data_file();
 }
@@ -104,11 +107,13 @@ void download_files::empty_data_file() {
     const file_ex emptied(data_path(), file_ex::create_always);
 }
 
-void download_files::start_sizing() {
+void download_files::set_data_size() {
     vorhelm_assert(!is_sizing());
+    const std::uint64_t size = round_up_to_pages(record_.file_size);
+    if (size <= max_size_at_once) return file_ex(data_path(), file_ex::open_existing).set_length(size);
     sizing_ = create_operation(0);
     if (!sizing_) throw file_exception("createfile error", platform::not_enough_memory);
-    plugin_support::asyn_resize_file(round_up_to_pages(record_.file_size), data_path(), *sizing_);
+    plugin_support::asyn_resize_file(size, data_path(), *sizing_);
 }
 
 void download_files::on_io_complete(plugin_support::asyn_io_operation* operation) {
@@ -150,7 +155,7 @@ task_error download_files::open(const std::string& path) {
 void download_files::finish(const std::string& final_path, std::uint64_t size) {
     {
         file_ex data(data_path(), file_ex::open_existing);
-        data.set_length(size);
+        if (data.length() != size) data.set_length(size);
         data.flush();
     }
     if (final_path != data_path()) plugin_support::rename_file(data_path(), final_path);

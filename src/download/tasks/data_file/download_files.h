@@ -29,11 +29,11 @@ public:
     progress_saver* saver() { return saver_ ? &*saver_ : nullptr; } // null while the progress file is closed
     bool is_sizing() const { return sizing_ != nullptr; }           // the sized_callback is still to come
 
-    // Creates both files as the record describes them; neither may exist. A known size is set in the
-    // background.
+    // Creates both files as the record describes them; neither may exist. A known size is set, in the
+    // background if it is large.
     void create(const std::string& path);
-    // Moves existing files to the path and makes them fit the record again. A known size is set in the
-    // background. With an unknown one the data file is emptied, unless its data is to be kept.
+    // Moves existing files to the path and makes them fit the record again. A known size is set like by
+    // create. With an unknown one the data file is emptied, unless its data is to be kept.
     void recreate(const std::string& path, bool keep_data);
     // Opens the files of an earlier run and fills the record. What a short data file lacks is taken out of
     // it. Returns no_task_error, or why the download cannot be continued; it does not throw.
@@ -57,7 +57,7 @@ private:
                 const std::function<void(const std::string& data_path)>& put_data_file);
     void keep_saving(cfgfile_manager file);
     void empty_data_file();
-    void start_sizing();
+    void set_data_size();
     void stop_sizing() { delete_operation(std::exchange(sizing_, nullptr)); }
 
     cfgdata_info& record_;
