@@ -14,13 +14,16 @@ made_spare_file failure() {
     return {.result = is_full ? spare_file_result::disk_full : spare_file_result::failed, .error = error};
 }
 
-// Returns the result for a file that was opened for reading. Its content reaches the disk before it counts as
-// ready, so that a power cut never leaves a name without its content.
-made_spare_file flush_and_describe(const file_path& path, platform::handle file) {
+// Returns the result for an open file whose content is on the disk.
+made_spare_file describe(const file_path& path, platform::handle file) {
     spare_file made{path, {}};
-    if (!file_util::flush_file(file) || !file_util::get_file_info_by_handle(file, made.info))
-        return failure();
+    if (!file_util::get_file_info_by_handle(file, made.info)) return failure();
     return {.result = spare_file_result::ready, .file = std::move(made)};
+}
+
+// A content reaches the disk before it counts as ready, so that a power cut never leaves a name without it.
+made_spare_file flush_and_describe(const file_path& path, platform::handle file) {
+    return file_util::flush_file(file) ? describe(path, file) : failure();
 }
 
 bool is_missing(const file_path& path) {
@@ -60,7 +63,9 @@ made_spare_file make_spare_file(const sync_folder& folder, const spare_file_orde
     }
     if (make_content_id(hashed.group_hashes) != order.content_id)
         return {.result = spare_file_result::wrong_content};
-    return flush_and_describe(order.target, file.get());
+    // The download service has flushed a finished download before it got its name.
+    return order.source.empty() ? describe(order.target, file.get())
+                                : flush_and_describe(order.target, file.get());
 }
 
 made_spare_file make_empty_spare_file(const file_path& target) {
