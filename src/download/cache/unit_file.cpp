@@ -5,6 +5,18 @@
 #include "platform/files/file.h"
 
 namespace brundle {
+namespace {
+
+// A completed write is on the disk either way. But only a large file bypasses the page cache, where others
+// would lose their place to it: a small one is soon read again, to be hashed.
+std::uint32_t choose_flags(const std::string& path) {
+    constexpr std::uint64_t small_file = 1 << 20;
+    const auto info = platform::get_file_info(path);
+    const bool is_small = info && info->size <= small_file;
+    return is_small ? platform::flag_write_through : platform::flag_unbuffered;
+}
+
+} // namespace
 
 void unit_file::assign(file_options options) {
     close();
@@ -27,7 +39,7 @@ void unit_file::open() {
     using namespace platform;
     const std::string& path = options_.path;
     const std::uint32_t access = options_.read_only ? access_read : access_read | access_write;
-    const std::uint32_t flags = std::uint32_t{flag_unbuffered} | attribute_normal;
+    const std::uint32_t flags = choose_flags(path) | attribute_normal;
     com_ptr<IAsynFile> device = factory_();
     if (device && succeeded(device->Open(static_cast<std::uint32_t>(path.size()), path.c_str(), access,
                                          share_read | share_write, open_existing, flags))) {

@@ -18,8 +18,8 @@ struct file_options {
     bool read_only = false;
 };
 
-// The file of a unit, opened on demand and unbuffered, so that a completed write is on the disk. Closing it
-// waits for the transfers that are running and aborts the others: none touches its memory afterwards.
+// The file of a unit, opened on demand so that a completed write is on the disk. Closing it waits for the
+// transfers that are running and aborts the others: none touches its memory afterwards.
 class unit_file {
 public:
     explicit unit_file(const file_factory& factory) : factory_(factory) {}
