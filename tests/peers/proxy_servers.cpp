@@ -1,5 +1,7 @@
 #include "peers/proxy_servers.h"
 
+#include "support/patience.h"
+
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -14,7 +16,7 @@ void proxy_server::start(const std::string& command, const std::string& configur
         geteuid() == 0 ? "--reuid=nobody --regid=nogroup --clear-groups env TMPDIR=/tmp " : "";
     program_.emplace(unprivileged + command + " <" + file.string() + " >" +
                      (folder_.native() / "log").string() + " 2>&1");
-    for (const auto end = std::chrono::steady_clock::now() + 60s;
+    for (const auto end = std::chrono::steady_clock::now() + patience;
          framework::connect_to_loopback(port()).get() == -1;) {
         if (std::chrono::steady_clock::now() > end) throw std::runtime_error("no proxy: " + log());
         std::this_thread::sleep_for(10ms);

@@ -1,13 +1,11 @@
 #include "peers/service_peers.h"
 
+#include "support/patience.h"
+
 #include <stdexcept>
 #include <sys/stat.h>
 
-using namespace std::chrono_literals;
-
 namespace {
-
-constexpr auto patience = 60s; // until a silent program counts as broken, also on a busy machine
 
 std::string make_pipe(const std::filesystem::path& path) {
     if (mkfifo(path.c_str(), 0600) != 0) throw std::runtime_error("no pipe " + path.native());

@@ -1,5 +1,7 @@
 #include "peers/vsftpd_server.h"
 
+#include "support/patience.h"
+
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -30,7 +32,7 @@ vsftpd_server::vsftpd_server(const vsftpd_options& options)
     program_.emplace("env OPENSSL_CONF=" + own + "/openssl vsftpd " + own + "/configuration >" + own +
                      "/output 2>&1");
     // It says nothing when it listens.
-    for (const auto end = std::chrono::steady_clock::now() + 60s;
+    for (const auto end = std::chrono::steady_clock::now() + patience;
          framework::connect_to_loopback(port(), address_.c_str()).get() == -1;) {
         if (std::chrono::steady_clock::now() > end)
             throw std::runtime_error("no vsftpd: " + content_on_disk(own + "/output"));

@@ -1,6 +1,7 @@
 #include "download/pipes/pipe_rig.h"
 
 #include "plugin_support/com/module_frame.h"
+#include "support/patience.h"
 
 #include <random>
 
@@ -178,7 +179,7 @@ void pipe_test::note(const std::string& word) {
 std::string pipe_test::wait_for(const std::vector<std::string>& words) {
     std::unique_lock guard(story_lock_);
     const auto find = [&] { return std::ranges::find_first_of(story_, words); };
-    const bool has_come = story_changed_.wait_for(guard, 60s, [&] { return find() != story_.end(); });
+    const bool has_come = story_changed_.wait_for(guard, patience, [&] { return find() != story_.end(); });
     const auto end = has_come ? find() + 1 : story_.end();
     std::string told;
     for (auto word = story_.begin(); word != end; ++word) told += (told.empty() ? "" : " ") + *word;
@@ -190,7 +191,7 @@ std::string pipe_test::wait_for(const std::vector<std::string>& words) {
 }
 
 void pipe_test::wait_until(const std::function<bool()>& condition) {
-    const auto end = std::chrono::steady_clock::now() + 60s;
+    const auto end = std::chrono::steady_clock::now() + patience;
     for (bool holds = false; run([&] { holds = condition(); }), !holds; std::this_thread::sleep_for(1ms))
         ASSERT_LT(std::chrono::steady_clock::now(), end);
 }

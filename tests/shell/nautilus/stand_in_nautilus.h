@@ -1,7 +1,8 @@
 // What Nautilus does with an extension.
 #pragma once
 
-#include <chrono>
+#include "support/patience.h"
+
 #include <dlfcn.h>
 #include <functional>
 #include <gio/gio.h>
@@ -15,7 +16,7 @@ extern "C" {
 
 // Runs the main loop until the condition holds. Returns false if that takes much too long.
 inline bool run_until(const std::function<bool()>& condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    const auto end = std::chrono::steady_clock::now() + patience;
     const auto look = [](gpointer) -> gboolean { return G_SOURCE_CONTINUE; };
     const guint timer = g_timeout_add(1, look, nullptr);
     while (!condition() && std::chrono::steady_clock::now() < end) g_main_context_iteration(nullptr, TRUE);

@@ -2,6 +2,7 @@
 
 #include "download/player/running_host.h"
 #include "download/tasks/correction/correction_player.h"
+#include "support/patience.h"
 #include "support/scratch_folder.h"
 
 #include <gmock/gmock.h>
@@ -44,7 +45,7 @@ protected:
             const auto now = std::chrono::steady_clock::now();
             if (std::exchange(last_bytes, bytes) != bytes) last_change = now;
             ASSERT_LT(bytes, 100'000'000) << "it never ends: " << player->describe();
-            ASSERT_LT(now - last_change, 60s) << "it stands still: " << player->describe();
+            ASSERT_LT(now - last_change, patience) << "it stands still: " << player->describe();
         }
     }
     ending play_to_the_end() {
