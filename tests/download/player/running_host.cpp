@@ -5,7 +5,9 @@
 #include "plugin_support/host_access/file_io_system.h"
 #include "plugin_support/host_access/setting.h"
 
+#include <chrono>
 #include <stdexcept>
+#include <thread>
 
 namespace ferrant {
 namespace {
@@ -70,6 +72,11 @@ void running_host::unload() {
 
 void running_host::run(const std::function<void()>& action) const {
     runner_->send_message(0, reinterpret_cast<std::intptr_t>(&action), 0);
+}
+
+void running_host::wait_until(const std::function<bool()>& condition) const {
+    for (bool holds = false; run([&] { holds = condition(); }), !holds;)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 } // namespace ferrant

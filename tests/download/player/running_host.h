@@ -34,6 +34,8 @@ public:
 
     // Runs the action on the frame thread, and returns when it has ended.
     void run(const std::function<void()>& action) const;
+    // Waits until the condition holds, which is asked on the frame thread.
+    void wait_until(const std::function<bool()>& condition) const;
 
 private:
     class runner;

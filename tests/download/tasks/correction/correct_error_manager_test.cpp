@@ -63,18 +63,14 @@ protected:
         plan.opens_pipes = false;
         start(std::move(plan));
         run([&] { files().write({{0, 0}, ""}, ""); });
-        wait_until([&] { return files().file().is_created(); });
+        host.wait_until([&] { return files().file().is_created(); });
     }
     void write(std::size_t server, range r) {
         run([&] { player->write(server, r); });
     }
     // Waits until the condition holds on the frame thread, without the engine's timers.
-    void wait_until(const std::function<bool()>& condition) const {
-        for (bool holds = false; run([&] { holds = condition(); }), !holds;)
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
     void wait_for_failures(std::uint32_t count) {
-        wait_until([&] { return corrector().failed_checks() == count; });
+        host.wait_until([&] { return corrector().failed_checks() == count; });
     }
 
     data_file_manager& files() { return player->task().files(); }
@@ -86,7 +82,7 @@ protected:
             pipe = player->make_pipe(player->resource(server));
             pipe->Open();
         });
-        wait_until([&] {
+        host.wait_until([&] {
             range_queue available;
             plugin_support::CRangesSetter setter(&available);
             pipe->GetCanDownloadRanges(&setter);
@@ -210,7 +206,7 @@ TEST_F(correction_steps, settle_on_one_source_also_after_a_crash) {
         write(1, last_block);
         if (trusted == 1) run([&] { player->resource(0).Abandon(); });
         write(1, block_1);
-        wait_until([&] {
+        host.wait_until([&] {
             if (!player->settled_on()) return false;
             plan.folder = copy_after_crash(name);
             return true;

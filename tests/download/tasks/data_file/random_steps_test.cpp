@@ -2,6 +2,7 @@
 #include "download/tasks/data_file/task_test.h"
 
 #include <random>
+#include <thread>
 
 namespace ferrant {
 namespace {

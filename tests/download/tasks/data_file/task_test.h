@@ -8,7 +8,6 @@
 
 #include <deque>
 #include <gmock/gmock.h>
-#include <thread>
 
 namespace ferrant {
 
@@ -27,10 +26,7 @@ protected:
     // For the test's thread.
 
     void run(const std::function<void()>& action) const { host.run(action); }
-    void wait_until(const std::function<bool()>& condition) const {
-        for (bool met = false; run([&] { met = condition(); }), !met;)
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
+    void wait_until(const std::function<bool()>& condition) const { host.wait_until(condition); }
     // Lets everything happen that needs no disk.
     void settle() const {
         for (int turn = 0; turn < 8; ++turn) run([] {});

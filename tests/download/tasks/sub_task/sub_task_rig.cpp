@@ -4,8 +4,6 @@
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/ranges/list_setters.h"
 
-#include <thread>
-
 namespace ferrant {
 namespace {
 
@@ -60,11 +58,6 @@ sub_task_test::~sub_task_test() {
         hub_ = nullptr;
     });
     plugin_support::module_host = nullptr;
-}
-
-void sub_task_test::wait_until(const std::function<bool()>& condition) const {
-    for (bool holds = false; run([&] { holds = condition(); }), !holds;)
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 void sub_task_test::play_caller(std::uint64_t size) {

@@ -80,7 +80,7 @@ protected:
     // Runs the action on the frame thread, as everything here needs.
     void run(const std::function<void()>& action) const { host_.run(action); }
     // Waits until the condition holds on the frame thread.
-    void wait_until(const std::function<bool()>& condition) const;
+    void wait_until(const std::function<bool()>& condition) const { host_.wait_until(condition); }
 
     // Begins a task that lacks a whole file of this size.
     void play_caller(std::uint64_t size);

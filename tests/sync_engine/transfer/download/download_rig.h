@@ -167,10 +167,7 @@ public:
         const std::uint64_t end = platform::tick64() + milliseconds;
         while (platform::tick64() < end) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
-    void wait_until(const std::function<bool()>& condition) {
-        for (bool is_true = false; !is_true; std::this_thread::sleep_for(std::chrono::milliseconds(1)))
-            run([&] { is_true = condition(); });
-    }
+    void wait_until(const std::function<bool()>& condition) { client_.host().wait_until(condition); }
 
     // Returns the number of contents whose download was started.
     std::size_t downloads() {
