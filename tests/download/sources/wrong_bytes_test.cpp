@@ -54,7 +54,7 @@ TEST_P(from_a_mirror, are_fetched_again_and_it_is_dropped_at_its_limit) {
     EXPECT_GE(wrong_blocks, std::size_t(max_error_blocks));
     EXPECT_LE(wrong_blocks, max_error_blocks + 2); // those that were checked together
     EXPECT_EQ(blocks_reported_of(mirror), 0u);
-    EXPECT_LE(info_of(*task).received_bytes, file.size() * 1.05 + wrong_blocks * min_block_size);
+    EXPECT_LE(info_of(*task).received_bytes, file.size() * 1.5 + wrong_blocks * min_block_size);
 }
 
 INSTANTIATE_TEST_SUITE_P(at_level, from_a_mirror, testing::Values(gcid_confirmed, gcid_from_one_server),

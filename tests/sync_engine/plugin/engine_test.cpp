@@ -48,8 +48,12 @@ void engine_test::sign_up(const char16_t* name) {
 
 void engine_test::log_in(const char16_t* name) {
     EXPECT_EQ(open(name), S_OK);
-    engine_->Login(name, u"secret");
-    EXPECT_EQ(log_->next_result(), "result 0");
+    std::string result = "result 5"; // a time-out, which a fast clock makes likely on a busy machine
+    for (int tries = 0; tries < 10 && result == "result 5"; ++tries) {
+        engine_->Login(name, u"secret");
+        result = log_->next_result();
+    }
+    EXPECT_EQ(result, "result 0");
 }
 
 void engine_test::start_syncing() {
