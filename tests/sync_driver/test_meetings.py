@@ -5,6 +5,7 @@ from edits import STORIES, make_tree, write
 from meetings import MEETINGS
 from sync_test import main
 from team import TeamTest, plain_name
+from trees import read_folder
 
 
 class Table(TeamTest):
@@ -77,6 +78,19 @@ class Alone(TeamTest):
         self.team.rest()
         sizes = {path.name: path.stat().st_size for path in self.one.folder.iterdir() if path.is_file()}
         self.assertEqual(sizes, {"NAME": 200, "name": 100})
+
+    def test_syncs_a_hidden_folder_only_when_it_appears(self):
+        """What is in it would push the file with the other name out of its place."""
+        name, hidden = self.one.folder / "name", self.one.folder / "NAME"
+        write(name)
+        self.team.rest()
+        make_tree(hidden)
+        self.team.rest()
+        self.assertEqual(self.team.expect_equal([self.other]), {"/name": name.read_bytes()})
+        name.unlink()
+        self.team.rest()
+        self.assertEqual({path.lower(): content for path, content in read_folder(self.one.folder).items()},
+                         {path.lower(): content for path, content in self.team.expect_equal([self.other]).items()})
 
     def test_renaming_and_restoring_download_nothing(self):
         make_tree(self.one.folder / "folder")

@@ -14,12 +14,6 @@ constexpr std::size_t records_per_slice = 500;
 struct change_classifier::slice {
     explicit slice(const sync_folder& folder) : disk(folder) {}
 
-    // Returns what stands at the path. The node's own spelling counts, if both exist.
-    const disk_view::sight& look(const std::u16string& path, const file_node* node) {
-        const auto& own = disk.look(node ? node->path : path);
-        return own.what == presence::missing ? disk.look(path) : own;
-    }
-
     disk_view disk;
     std::vector<path_key> removed;
     std::vector<local_entry> changed;
@@ -54,13 +48,14 @@ change_classifier::outcome change_classifier::classify_slice() {
 }
 
 change_classifier::place change_classifier::find_place(std::u16string_view path) const {
-    place found{.key = make_path_key(path)};
+    place found{.path = std::u16string(path), .key = make_path_key(path)};
     const file_node* nearest = found.node = state_.tree().find(found.key);
     while (!nearest) {
         path = parent_path(path);
         nearest = state_.tree().find(make_path_key(path));
     }
     found.is_taken = !paths_equal_ignore_case(nearest->path, path);
+    if (!found.is_taken) found.path.replace(0, path.size(), nearest->path);
     return found;
 }
 
@@ -72,7 +67,7 @@ bool change_classifier::examine(task next, slice& now) {
         records_.push_front(std::move(next));
         return false;
     }
-    const disk_view::sight& seen = now.look(next.path, at.is_taken ? nullptr : at.node);
+    const disk_view::sight& seen = now.disk.look(at.path);
     const bool is_there = seen.what == presence::file || seen.what == presence::folder;
     if (seen.what == presence::left_out || (is_there && at.is_taken)) {
         if (now.result.left_out.empty()) now.result.left_out = next.path;
@@ -81,13 +76,17 @@ bool change_classifier::examine(task next, slice& now) {
     if (seen.what == presence::unknown) now.result.unknown.push_back(next.path);
     if ((!is_there && seen.what != presence::missing) || at.is_taken) return true;
 
+    // What was written may be a hidden file.
+    if (next.path != at.path && now.disk.look(next.path).info.creation_time != seen.info.creation_time)
+        next.is_written = false;
+    if (seen.what == presence::folder && !next.is_scanned) now.result.folders.push_back(at.path);
     if (at.node && seen.what != presence::folder && put_content_first(*at.node, next, now)) return true;
     if (!is_there) {
         if (!at.node || !was_present(*at.node)) return true;
         now.removed.push_back(at.key);
     } else {
         if (at.node && !is_change(next, *at.node, seen.info)) return true;
-        now.changed.push_back({.path = at.node ? at.node->path : std::move(next.path),
+        now.changed.push_back({.path = at.path,
                                .dir = seen.info.is_directory ? dir_flag::directory : dir_flag::file,
                                .size = static_cast<std::int64_t>(seen.info.size),
                                .mtime = seen.info.last_modified,

@@ -26,6 +26,9 @@ public:
         std::vector<path_key> changed;       // what is below a removed folder comes before it
         std::u16string left_out;             // the first path that is, or empty
         std::vector<std::u16string> unknown; // to be looked at again later
+        // Folders that notices have led to, and whose content is still to be scanned. Each may have been
+        // hidden until now, by a name that differs only in case.
+        std::vector<std::u16string> folders;
     };
     // Returns true if the folder at the root's path is the root. It is called once all has been looked at.
     using root_check = std::function<bool()>;
@@ -45,6 +48,8 @@ private:
     };
     // Where a path is in the tree.
     struct place {
+        // In the case of the nodes. So it does not lead into a folder that is hidden by another name.
+        std::u16string path;
         path_key key;
         const file_node* node = nullptr;
         bool is_taken = false; // its key, or that of a folder above it, belongs to another path

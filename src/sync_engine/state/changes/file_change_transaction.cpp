@@ -161,6 +161,7 @@ void file_change_transaction::classify() {
         return update_root();
     }
     for (const std::u16string& path : found.unknown) scan_.scan_later(path);
+    for (std::u16string& path : found.folders) scan_.scan(std::move(path), false);
     if (!found.left_out.empty()) notices_.tell(text_id::not_synced, found.left_out);
     if (found.is_scanned)
         submit(found.changed);

@@ -46,9 +46,11 @@ file_node& file_tree::find_or_create(std::u16string_view path) {
     const auto [found, is_new] = nodes_.try_emplace(key);
     entry& node = found->second;
     if (is_new) {
+        entry& parent = static_cast<entry&>(find_or_create(parent_path(path)));
         node.key = key;
-        node.path = path;
-        link(node, static_cast<entry&>(find_or_create(parent_path(path))));
+        node.path = parent.path;
+        node.path += path.substr(parent.path.size());
+        link(node, parent);
     }
     return node;
 }

@@ -9,7 +9,8 @@
 namespace halvesta {
 
 // The nodes of all known paths, as a tree. Nodes stay where they are in memory until they are removed. The
-// root always exists, and every node's parents do.
+// root always exists, and every node's parents do. Each path begins with its parent's, in the same case: the
+// disk may have another folder whose name differs only in that.
 //
 // Only the frame thread changes the tree, and while it does it holds lock(). Other threads read the tree
 // while they hold lock(), and keep no reference to a node.
