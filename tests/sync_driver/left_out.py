@@ -33,7 +33,8 @@ class FolderReader:
     def read(self, account):
         """Returns the FOLDERs and the content ids of files by path, and why each other path is left out.
 
-        Files and folders have the names that they have in the account, if only the case of these is different.
+        Files and folders have the names that they have in the account, if only the case of these is different. What a
+        link or the like has replaced counts as found, because it stays in the account.
         """
         found, left_out = {}, {}
         known = {ascii_lower(path): path for path in account}
@@ -65,6 +66,9 @@ class FolderReader:
                     found[known_path] = self._identify(path, status)
 
         read("", "")
+        names = {ascii_lower(path) for path in found}
+        replaced = {ascii_lower(path) for path, reason in left_out.items() if reason == NO_PLAIN_FILE} - names
+        found.update({path: what for path, what in account.items() if path not in found and lies_in(path, replaced)})
         return found, left_out
 
     def _reason(self, path, mode):
@@ -85,6 +89,12 @@ class FolderReader:
             with open(self._folder + path, "rb") as file:
                 self._known[path] = now, content_id(file.read())
         return self._known[path][1]
+
+
+def lies_in(path, places):
+    """Returns whether the path, or a folder above it, is one of these places, which are in lower case."""
+    path = ascii_lower(path)
+    return any(path == place or path.startswith(place + "/") for place in places)
 
 
 def ascii_lower(name):

@@ -38,6 +38,7 @@ class Account:
         self._client = Client(service, name, password)
         self._client.log_in()
         self._entries = {}  # path: FOLDER, or a file's content id
+        self._names = {}  # each path by its lower case: a change may spell it anew
         self._contents = {content_id(b""): b""}
 
     def close(self):
@@ -53,9 +54,10 @@ class Account:
         self._client.connect()  # the service may have been restarted
         changes = self._client.update()
         for path, (kind, directory, identity, _) in changes.items():
-            if kind == REMOVED:
-                self._entries.pop(path, None)
-            else:
+            key = path.encode().lower()  # which folds A to Z only
+            self._entries.pop(self._names.pop(key, None), None)
+            if kind != REMOVED:
+                self._names[key] = path
                 self._entries[path] = FOLDER if directory else identity
         return set(changes)
 
