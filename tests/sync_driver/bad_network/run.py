@@ -1,6 +1,6 @@
 """Two computers keep a real tree in sync over a bad network, while people work on both. Run by hand, as root:
 
-    NORVEK_BIN=build/release/bin TMPDIR=/dev/shm /usr/bin/python3 tests/sync_driver/bad_network.py
+    NORVEK_BIN=build/release/bin TMPDIR=/dev/shm /usr/bin/python3 tests/sync_driver/bad_network/run.py
 
 Needs the packages iproute2 and nftables. Some packets are lost for a while, then all of them. In the end the folders
 must equal the account, but for what README.md says is not synced; that is listed with its reason. Whoever alone has
@@ -19,6 +19,8 @@ import sys
 import time
 from concurrent.futures import ThreadPoolExecutor, wait
 from pathlib import Path
+
+sys.path.append(str(Path(__file__).resolve().parents[1]))
 
 from running_driver import Computer, RunningDriver  # finds the service's client
 from left_out import CHANGE_OF_CASE, FolderReader, ascii_lower
