@@ -153,7 +153,7 @@ TEST_F(task_files, name_no_old_bytes_once_new_ones_can_be_written) {
 
 TEST_F(task_files, that_are_stopped_during_their_creation_answer_when_asked_again) {
     run([&] {
-        files().set_known_size(block);
+        files().set_known_size(8 * block); // a large file gets its size in the background
         write({0, 5000});
         files().request_completion();
     });
