@@ -2,7 +2,8 @@
 
     NORVEK_BIN=build/release/bin /usr/bin/python3 tests/client/journey/steady_changes.py [MINUTES]
 
-Each minute it prints the descriptors, threads and memory of both. None of them may grow after the first ten minutes.
+Each minute it prints the descriptors, threads and private memory of both. None of them may grow after the first ten
+minutes.
 """
 
 import contextlib
@@ -78,7 +79,7 @@ def change(folder, chance):
 def usage(norvek):
     process = Path(f"/proc/{norvek.process.pid}")
     status = dict(line.split(":", 1) for line in (process / "status").read_text().splitlines())
-    return f"{len(os.listdir(process / 'fd'))} {int(status['Threads'])} {int(status['VmRSS'].split()[0])}"
+    return f"{len(os.listdir(process / 'fd'))} {int(status['Threads'])} {int(status['RssAnon'].split()[0])}"
 
 
 def count(folder):
