@@ -2,8 +2,8 @@
 
     /usr/bin/python3 bench/beside_syncthing.py build/release/bin [--only norvek|syncthing] [edit] [small] [large] [idle]
 
-It needs the Debian package syncthing and, for all cases, ten minutes on a quiet machine. Each case has new clients. They
-start with one file, and the case begins once that is on both sides and they have come to rest:
+It needs the Debian package syncthing and, for all cases, a quarter of an hour on a quiet machine. Each case has new
+clients. They start with one file, and the case begins once that is on both sides and they have come to rest:
 
 edit: that file gets a new content.
 small: 10,000 new files of 4 KiB, in folders of 100.
