@@ -114,8 +114,8 @@ void commit_cycle::apply_result(const sent_change& sent, std::uint16_t result, o
     const auto& [key, action_id] = sent.change;
     const file_node* const node = state_.tree().find(key);
     const bool is_latest = node && node->local.action_id == action_id;
-    if (!node) count_stat_code(path_without_node);
     if (result != entry_accepted) {
+        if (!node) count_stat_code(path_without_node); // sync_state counts the accepted ones
         last_failure_ = platform::tick64();
         count_server_code(327, result);
         if (is_latest) refuse(sent, result, all);

@@ -30,9 +30,8 @@ file_node* file_tree::find(const path_key& key) {
 }
 
 const file_node* file_tree::lookup(const path_key& key) const {
-    constexpr std::uint32_t unknown_path = 30'402;
     const file_node* const node = find(key);
-    if (!node) count_stat_code(unknown_path);
+    if (!node) count_stat_code(path_without_node);
     return node;
 }
 
