@@ -56,7 +56,8 @@ TEST_F(sub_task, by_url_waits_until_its_client_knows_the_size) {
         EXPECT_EQ(sub_task_->SetFileSize(file.size() + 1), S_FALSE);
         EXPECT_EQ(status_of(*sub_task_).state, sub_task_status::data_flowing);
         EXPECT_EQ(status_of(*sub_task_).server_count, 2u);
-        EXPECT_EQ(status_of(*sub_task_).received_bytes, file.size());
+        EXPECT_GE(status_of(*sub_task_).received_bytes, file.size());
+        EXPECT_LT(status_of(*sub_task_).received_bytes, 2 * file.size()); // both may send the last piece
 
         com_ptr<IP2sSubTask> part;
         ASSERT_EQ(sub_task_->GetP2sSubTask(part.out()), S_OK);
