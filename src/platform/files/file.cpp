@@ -18,16 +18,6 @@ bool truncates_file(std::uint32_t disposition) {
     return disposition == create_always || disposition == truncate_existing;
 }
 
-// Returns access_denied unless the file is regular or a permitted folder: reading a pipe or device could
-// hang.
-std::uint32_t check_kind(int file, const open_options& how) {
-    struct stat status;
-    if (fstat(file, &status) != 0) return file_error(errno);
-    const bool opens =
-        S_ISREG(status.st_mode) || (S_ISDIR(status.st_mode) && how.flags & flag_open_directories);
-    return opens ? no_error : access_denied;
-}
-
 page_list one_page(void* const& buffer, std::size_t size) {
     return {{&buffer, 1}, size};
 }
@@ -49,10 +39,9 @@ std::uint32_t open_at(const native_place& place, const open_options& how, file_o
     }
     unique_descriptor file(openat(place.folder(), place.name(), flags, 0666));
     if (!file) return file_error(errno);
-    if (const std::uint32_t error = check_kind(file.get(), how)) return error;
     if (const std::uint32_t error = opened.open(std::move(file), how)) return error;
     // Until it was in the share table, the file could have been deleted, moved or replaced.
-    if (!name_refers_to(opened.descriptor(), place.folder(), place.name())) return file_not_found;
+    if (!name_refers_to(opened.id(), place.folder(), place.name())) return file_not_found;
     // Truncate only now that the share modes have been checked.
     return !creates && truncates_file(how.disposition) ? opened.resize(0) : no_error;
 }

@@ -19,11 +19,14 @@ inline file_id id_of(const struct stat& status) {
     return {status.st_dev, status.st_ino};
 }
 
-// Returns true if the name, given as for openat, currently refers to the open file.
+// Returns true if the name, given as for openat, currently refers to the file.
+inline bool name_refers_to(file_id file, int folder, const char* name, int flags = 0) {
+    struct stat named;
+    return fstatat(folder, name, &named, flags) == 0 && id_of(named) == file;
+}
 inline bool name_refers_to(int file, int folder, const char* name, int flags = 0) {
-    struct stat opened, named;
-    return fstat(file, &opened) == 0 && fstatat(folder, name, &named, flags) == 0 &&
-           id_of(opened) == id_of(named);
+    struct stat opened;
+    return fstat(file, &opened) == 0 && name_refers_to(id_of(opened), folder, name, flags);
 }
 
 } // namespace platform

@@ -117,7 +117,14 @@ int access_mode(std::uint32_t access) {
 }
 
 std::uint32_t file_object::open(unique_descriptor&& file, const open_options& how) {
-    if (const std::uint32_t error = claim_.take(file.get(), use_of(how))) return error;
+    struct stat status;
+    if (fstat(file.get(), &status) != 0) return file_error(errno);
+    // Reading a pipe or a device could hang.
+    const bool opens =
+        S_ISREG(status.st_mode) || (S_ISDIR(status.st_mode) && how.flags & flag_open_directories);
+    if (!opens) return access_denied;
+    id_ = id_of(status);
+    if (const std::uint32_t error = claim_.take(file.get(), id_, use_of(how))) return error;
     file_ = std::move(file);
     access_ = how.access;
     delete_on_close_ = how.flags & flag_delete_on_close;

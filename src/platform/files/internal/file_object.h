@@ -30,7 +30,8 @@ struct transfer_result {
 // codes and do not set last_error().
 class file_object final : public object {
 public:
-    // Takes ownership of the descriptor, unless it fails with sharing_violation.
+    // Takes ownership of the descriptor, unless it fails: with access_denied for anything but a regular file
+    // or a permitted folder, or with sharing_violation.
     std::uint32_t open(unique_descriptor&& file, const open_options& how);
     void on_close() override;
 
@@ -41,6 +42,7 @@ public:
     std::uint32_t resize(std::uint64_t size);
 
     int descriptor() const { return file_.get(); } // open for as long as the object lives
+    file_id id() const { return id_; }
     bool has_direct_io() const { return static_cast<bool>(direct_); }
 
 private:
@@ -50,6 +52,7 @@ private:
 
     unique_descriptor file_;
     unique_descriptor direct_; // for direct I/O: aligned transfers only, and not on every file system
+    file_id id_{};
     share_claim claim_;
     std::uint32_t access_ = 0;
     bool write_through_ = false;

@@ -135,7 +135,9 @@ private:
     }
 
     void read_changes() {
-        while (read_events(changes_.get(), [this](const inotify_event& event) { apply(event); }) > 0) {
+        const auto visit = [this](const inotify_event& event) { apply(event); };
+        // A buffer that is not even half full has taken all that waited.
+        while (read_events(changes_.get(), visit) > event_buffer_size / 2) {
         }
     }
 

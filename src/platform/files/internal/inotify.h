@@ -15,11 +15,13 @@ inline int add_watch(int queue, int folder, const std::string& path, std::uint32
     return inotify_add_watch(queue, (start + path).c_str(), events);
 }
 
+inline constexpr std::size_t event_buffer_size = 16 * 1024;
+
 // Reads some of the events that wait in a non-blocking queue, and calls visit(event) for each. Returns their
 // size in bytes; 0 if there are none.
 template <class Visit>
 std::size_t read_events(int queue, Visit visit) {
-    alignas(inotify_event) char buffer[16 * 1024];
+    alignas(inotify_event) char buffer[event_buffer_size];
     const ssize_t filled = read(queue, buffer, sizeof buffer);
     for (ssize_t at = 0; at < filled;) {
         const auto* event = reinterpret_cast<const inotify_event*>(buffer + at);

@@ -51,13 +51,11 @@ bool lock_against_processes(int descriptor, int mode) {
     return flock(descriptor, mode | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
-// Locks a file for deleting or renaming. A shared lock excludes exclusive writers but is compatible with
-// writers that share writing, and it is all that a network file system grants on a read-only descriptor. An
-// exclusive lock, if available, also excludes other deletes and renames; a failed attempt at it drops the
-// shared lock, which is then taken again.
+// Locks a file for deleting or renaming. An exclusive lock also excludes other deletes and renames. A shared
+// one excludes exclusive writers but is compatible with writers that share writing, and it is all that a
+// network file system grants on a read-only descriptor.
 bool lock_for_change(int descriptor) {
-    return lock_against_processes(descriptor, LOCK_SH) &&
-           (lock_against_processes(descriptor, LOCK_EX) || lock_against_processes(descriptor, LOCK_SH));
+    return flock(descriptor, LOCK_EX | LOCK_NB) == 0 || lock_against_processes(descriptor, LOCK_SH);
 }
 
 // Locks on files that are about to be deleted or renamed. Meanwhile no other process can open them as an
@@ -86,7 +84,7 @@ public:
             // The name may lead to another file by now, and the first one's id may be given to a new file.
             if (fstat(opened.get(), &file) != 0) return file_error(errno);
             files_.push_back({id_of(file), std::move(opened)});
-            if (name_refers_to(files_.back().descriptor.get(), entry.folder, entry.name, AT_SYMLINK_NOFOLLOW))
+            if (name_refers_to(files_.back().id, entry.folder, entry.name, AT_SYMLINK_NOFOLLOW))
                 return no_error;
         }
         return sharing_violation; // without a lock, it could be a file that is being written
@@ -109,17 +107,15 @@ private:
 
 } // namespace
 
-std::uint32_t share_claim::take(int descriptor, file_use use) {
+std::uint32_t share_claim::take(int descriptor, file_id file, file_use use) {
     share_table& files = table();
     const std::scoped_lock hold(files.lock);
-    struct stat file;
-    if (fstat(descriptor, &file) != 0) return file_error(errno);
-    if (!files.allow(id_of(file), use)) return sharing_violation;
+    if (!files.allow(file, use)) return sharing_violation;
     if (use.does & share_write) {
         const int mode = use.allows & share_write ? LOCK_SH : LOCK_EX;
         if (!lock_against_processes(descriptor, mode)) return sharing_violation;
     }
-    file_ = id_of(file);
+    file_ = file;
     descriptor_ = descriptor;
     files.users[file_].push_back({descriptor, use});
     return no_error;
@@ -129,9 +125,11 @@ void share_claim::release() {
     if (descriptor_ < 0) return;
     share_table& files = table();
     const std::scoped_lock hold(files.lock);
-    flock(descriptor_, LOCK_UN); // the descriptor may stay open a little longer
     const auto found = files.users.find(file_);
-    std::erase_if(found->second, [&](const user& u) { return u.descriptor == descriptor_; });
+    const auto own = std::ranges::find(found->second, descriptor_, &user::descriptor);
+    // The descriptor may stay open a little longer than the lock.
+    if (own->use.does & share_write) flock(descriptor_, LOCK_UN);
+    found->second.erase(own);
     if (found->second.empty()) files.users.erase(found);
     descriptor_ = -1;
 }

@@ -25,7 +25,7 @@ public:
     ~share_claim() { release(); }
 
     // Enters the file in the table. Returns 0, or sharing_violation if the share modes conflict.
-    std::uint32_t take(int descriptor, file_use use);
+    std::uint32_t take(int descriptor, file_id file, file_use use);
     void release(); // call while the descriptor is still open
 
 private:
