@@ -28,24 +28,25 @@ std::uint32_t claim_temporary(entry_name temporary, file_object& file) {
     const open_options alone{.access = access_read | access_write, .share = share_read};
     if (const std::uint32_t error = file.open(std::move(made), alone)) return error;
     // Until it was claimed, somebody else could take it for a leftover.
-    return name_refers_to(file.descriptor(), temporary.folder, temporary.name) ? no_error : sharing_violation;
+    return name_refers_to(file.id(), temporary.folder, temporary.name) ? no_error : sharing_violation;
 }
 
-std::uint32_t write_and_flush(file_object& file, std::string_view content) {
+std::uint32_t write_content(file_object& file, std::string_view content, flushing flush) {
     void* const bytes = const_cast<char*>(content.data());
     const std::uint32_t error = file.write(0, {{&bytes, 1}, content.size()}).error;
-    return error != no_error ? error : file.flush();
+    return error == no_error && flush == flushing::now ? file.flush() : error;
 }
 
 // Writes a temporary file and renames it to the place. It is claimed before it gets the name, so the name
 // never leads to an unclaimed file. Returns it open, or nothing with last_error() set.
-unique_handle put_in_place(const native_place& place, std::string_view content, if_exists existing) {
+unique_handle put_in_place(const native_place& place, std::string_view content, if_exists existing,
+                           flushing flush) {
     const std::string temporary_name = temporary_name_of(place.name());
     const entry_name temporary{place.folder(), temporary_name.c_str()};
     auto file = std::make_shared<file_object>();
     if (!report(claim_temporary(temporary, *file))) return {};
 
-    std::uint32_t error = write_and_flush(*file, content);
+    std::uint32_t error = write_content(*file, content, flush);
     if (error == no_error) error = rename_claimed(temporary, {place.folder(), place.name()}, existing);
     if (error == no_error) return unique_handle(add_object(std::move(file)));
     unlinkat(temporary.folder, temporary.name, 0);
@@ -81,12 +82,12 @@ bool change_whole_file(std::string_view path, const std::function<std::string(co
     return changed == old.value_or("") || file.finish(changed) || fail_with_file_error();
 }
 
-unique_handle create_whole_file(std::string_view path, std::string_view content) {
+unique_handle create_whole_file(std::string_view path, std::string_view content, flushing flush) {
     const auto place = locate(path);
     // Checked first, because the temporary file belongs to the writer of an existing file.
     if (!place || !report(place->exists() ? file_exists : no_error)) return {};
-    unique_handle file = put_in_place(*place, content, if_exists::fail);
-    if (!file || report(flush_name(*place))) return file;
+    unique_handle file = put_in_place(*place, content, if_exists::fail, flush);
+    if (!file || flush == flushing::left_to_system || report(flush_name(*place))) return file;
     unlinkat(place->folder(), place->name(), 0);
     return {};
 }
@@ -94,7 +95,7 @@ unique_handle create_whole_file(std::string_view path, std::string_view content)
 bool replace_whole_file(unique_handle& file, std::string_view path, std::string_view content) {
     const auto place = locate(path);
     if (!place) return false;
-    unique_handle replacement = put_in_place(*place, content, if_exists::replace);
+    unique_handle replacement = put_in_place(*place, content, if_exists::replace, flushing::now);
     if (!replacement) return false;
     file = std::move(replacement);
     return report(flush_name(*place));

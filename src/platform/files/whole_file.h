@@ -32,8 +32,12 @@ bool change_whole_file(std::string_view path,
 // (sharing_violation). The file is accessible to its owner only. When they succeed, its content and its name
 // are on the disk.
 
+// Without a flush, a power cut soon afterwards may leave the new file cut or empty, or take it away.
+enum class flushing { now, left_to_system };
+
 // Creates the file with its content and returns it open. An existing file is an error: file_exists.
-unique_handle create_whole_file(std::string_view path, std::string_view content);
+unique_handle create_whole_file(std::string_view path, std::string_view content,
+                                flushing flush = flushing::now);
 // Replaces the content of the file that is open as `file`. The handle changes; it stays valid after a
 // failure.
 bool replace_whole_file(unique_handle& file, std::string_view path, std::string_view content);

@@ -26,11 +26,25 @@ std::uint64_t round_up_to_pages(std::uint64_t size) {
     return size + (page - size % page) % page;
 }
 
-// Up to this size, giving a file its space takes less than having another thread do it.
-constexpr std::uint64_t max_size_at_once = 1 << 20;
+// Up to this size, giving a file its space takes less than having another thread do it, and fetching it again
+// less than flushing a progress file that names no progress.
+constexpr std::uint64_t max_small_size = 1 << 20;
+
+platform::flushing flushing_of(const cfgdata_info& record) {
+    const bool is_small = record.is_size_known() && record.file_size <= max_small_size;
+    return is_small && record.ranges.downloaded.ranges().empty() ? platform::flushing::left_to_system
+                                                                 : platform::flushing::now;
+}
 
 void log_failure(const std::string& what, const std::exception& failure) {
     platform::write_debug_text("cannot " + what + ": " + failure.what());
+}
+
+// Makes what was renamed or deleted beside the path last through a power cut.
+void flush_folder(const std::string& path) {
+    if (!platform::flush_folder_of(path))
+        log_failure("flush the folder of " + path,
+                    file_exception("flush folder error", platform::last_error()));
 }
 
 // Reads the progress file of the download at `path` without claiming it. Returns false if that fails.
@@ -66,9 +80,10 @@ void delete_data_folder(const std::string& folder) {
 } // namespace
 
 void download_files::create(const std::string& path) {
+    file_ex data;
     // Not in the background, where it would replace a file that has taken the name meanwhile.
-    occupy(path, [](const std::string& data) { const file_ex created(data, file_ex::create_new); });
-    if (record_.is_size_known()) set_data_size();
+    occupy(path, [&](const std::string& name) { data = file_ex(name, file_ex::create_new); });
+    if (record_.is_size_known()) set_size_of(std::move(data));
 }
 
 void download_files::recreate(const std::string& path, bool keep_data) {
@@ -83,7 +98,7 @@ void download_files::recreate(const std::string& path, bool keep_data) {
         keep_saving(std::move(progress));
     }
     if (record_.is_size_known())
-        set_data_size();
+        set_size_of(file_ex(data_path(), file_ex::open_existing));
     else if (!keep_data)
         empty_data_file();
 }
@@ -92,7 +107,7 @@ void download_files::recreate(const std::string& path, bool keep_data) {
 // failure nothing at the path belongs to this download.
 void download_files::occupy(const std::string& path,
                             const std::function<void(const std::string& data_path)>& put_data_file) {
-    keep_saving(cfgfile_manager(cfg_file_name(path), record_));
+    keep_saving(cfgfile_manager(cfg_file_name(path), record_, flushing_of(record_)));
     try {
         put_data_file(data_path_for(path));
     } catch (const file_exception&) {
@@ -107,10 +122,11 @@ void download_files::empty_data_file() {
     const file_ex emptied(data_path(), file_ex::create_always);
 }
 
-void download_files::set_data_size() {
+void download_files::set_size_of(file_ex data) {
     vorhelm_assert(!is_sizing());
     const std::uint64_t size = round_up_to_pages(record_.file_size);
-    if (size <= max_size_at_once) return file_ex(data_path(), file_ex::open_existing).set_length(size);
+    if (size <= max_small_size) return data.set_length(size);
+    data = {};
     sizing_ = create_operation(0);
     if (!sizing_) throw file_exception("createfile error", platform::not_enough_memory);
     plugin_support::asyn_resize_file(size, data_path(), *sizing_);
@@ -153,12 +169,16 @@ task_error download_files::open(const std::string& path) {
 }
 
 void download_files::finish(const std::string& final_path, std::uint64_t size) {
-    {
-        file_ex data(data_path(), file_ex::open_existing);
-        if (data.length() != size) data.set_length(size);
-        data.flush();
+    const std::string data = data_path();
+    const auto info = platform::get_file_info(data);
+    // Written bytes are on the disk already. A length that was cut may not be, even if an earlier run did it.
+    const bool is_on_disk = info && info->size == size && size != 0 && size == round_up_to_pages(size);
+    if (!is_on_disk) {
+        file_ex cut(data, file_ex::open_existing);
+        if (cut.length() != size) cut.set_length(size);
+        cut.flush();
     }
-    if (final_path != data_path()) plugin_support::rename_file(data_path(), final_path);
+    if (final_path != data) plugin_support::rename_file(data, final_path);
     saver_.reset();
     const std::string progress = cfg_file_name(std::exchange(path_, {}));
     try {
@@ -166,9 +186,7 @@ void download_files::finish(const std::string& final_path, std::uint64_t size) {
     } catch (const file_exception& failure) { // the download is finished all the same
         log_failure("delete " + progress, failure);
     }
-    // The client will rely on the file: a power cut must not take its name away again.
-    if (!platform::flush_folder_of(final_path))
-        log_failure("finish " + final_path, file_exception("flush folder error", platform::last_error()));
+    flush_folder(final_path); // the client will rely on the file
 }
 
 void download_files::remove() {
@@ -201,6 +219,7 @@ bool delete_task_files(const std::string& path) {
     const std::string data = has_suffix ? data_file_name(path) : path;
     try {
         delete_cfg_file(cfg_file_name(path));
+        flush_folder(path); // or the record could come back beside the data of a later download
         const auto info = platform::get_file_info(data);
         if (!info) return true;
         if (!has_suffix && (info->is_directory() || info->is_link())) return true; // the user's

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "download/tasks/progress/progress_saver.h"
+#include "plugin_support/files/file_ex.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
 
 #include <optional>
@@ -10,7 +11,8 @@ namespace ferrant {
 // The two files of a download on the disk: the data file and the progress file. Both are named after the path
 // that the finished file is to have. This class creates, moves, resizes and deletes them in an order that
 // lets a crash at any moment lose no download: the progress file is there first and goes last, and it never
-// names bytes that the data file lacks.
+// names bytes that the data file lacks. Only a small download that has saved nothing yet may have to start
+// over after a power cut.
 //
 // Failures throw a file_exception. Before the data file is moved, resized or deleted, the disk cache must
 // have closed it. Frame thread only.
@@ -57,7 +59,7 @@ private:
                 const std::function<void(const std::string& data_path)>& put_data_file);
     void keep_saving(cfgfile_manager file);
     void empty_data_file();
-    void set_data_size();
+    void set_size_of(plugin_support::file_ex data);
     void stop_sizing() { delete_operation(std::exchange(sizing_, nullptr)); }
 
     cfgdata_info& record_;

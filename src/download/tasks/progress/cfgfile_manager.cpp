@@ -2,7 +2,6 @@
 
 #include "platform/error.h"
 #include "platform/files/file.h"
-#include "platform/files/whole_file.h"
 #include "plugin_support/base/exceptions.h"
 #include "plugin_support/files/file_ex.h"
 
@@ -23,8 +22,8 @@ cfgfile_manager::cfgfile_manager(std::string path, access mode)
       file_(
           file_ex(path_, mode == access::read_only ? file_ex::read_only : file_ex::open_existing).detach()) {}
 
-cfgfile_manager::cfgfile_manager(std::string path, const cfgdata_info& record)
-    : path_(std::move(path)), file_(platform::create_whole_file(path_, encode_cfg(record))) {
+cfgfile_manager::cfgfile_manager(std::string path, const cfgdata_info& record, platform::flushing flush)
+    : path_(std::move(path)), file_(platform::create_whole_file(path_, encode_cfg(record), flush)) {
     if (!file_) fail("open file:" + path_ + " error ");
 }
 

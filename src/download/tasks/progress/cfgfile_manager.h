@@ -1,7 +1,7 @@
 #pragma once
 
 #include "download/tasks/progress/cfg_format.h"
-#include "platform/handle.h"
+#include "platform/files/whole_file.h"
 
 #include <cstdint>
 #include <string>
@@ -18,8 +18,10 @@ public:
 
     // Opens an existing progress file. The path includes ".vq.cfg".
     cfgfile_manager(std::string path, access mode);
-    // Creates a progress file that holds the record. Fails if there is one already.
-    cfgfile_manager(std::string path, const cfgdata_info& record);
+    // Creates a progress file that holds the record. Fails if there is one already. Without a flush, a power
+    // cut may spoil the file until the first save.
+    cfgfile_manager(std::string path, const cfgdata_info& record,
+                    platform::flushing flush = platform::flushing::now);
 
     // Fills the record; see decode_cfg for what it throws besides.
     void read_cfg(cfgdata_info& record) const;

@@ -3,6 +3,7 @@
 #include "download/player/played_content.h"
 #include "download/tasks/progress/cfgfile_manager.h"
 #include "platform/files/path.h"
+#include "plugin_support/base/exceptions.h"
 #include "plugin_support/files/paths.h"
 #include "plugin_support/text/hex.h"
 #include "support/running_program.h"
@@ -98,7 +99,21 @@ private:
         ASSERT_TRUE(!volume_ || volume_->remount());
     }
 
+    // Returns true if a power cut has spoilt the files of a small download that had saved nothing yet.
+    bool must_start_over() const {
+        if (!volume_ || size_ > 1 << 20 || !saved_.ranges().empty()) return false;
+        if (!fs::exists(file(".vq.cfg"))) return true;
+        try {
+            cfgdata_info record;
+            decode_cfg(content_on_disk(file(".vq.cfg")), record);
+            return false;
+        } catch (const plugin_support::file_exception&) {
+            return true;
+        }
+    }
+
     void expect_sound_progress() {
+        if (must_start_over()) return empty_folder();
         if (!fs::exists(file(".vq.cfg"))) {
             EXPECT_FALSE(fs::exists(file(".vq"))) << "a data file without its progress file";
             EXPECT_EQ(saved_, range_queue());

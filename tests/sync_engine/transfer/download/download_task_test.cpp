@@ -5,6 +5,7 @@
 #include "peers/nginx_server.h"
 #include "peers/proxy_servers.h"
 #include "peers/test_authority.h"
+#include "platform/files/path.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_ex.h"
@@ -165,6 +166,15 @@ TEST_F(download_task_test, continues_what_a_destroyed_one_has_left_from_the_new_
     EXPECT_GE(second.downloaded(), downloaded);
     limit_speed(ISpeedLimit::unlimited);
     expect_complete(second.wait());
+}
+
+TEST_F(download_task_test, starts_over_beside_files_that_a_power_cut_has_spoilt) {
+    folder.write("file.vq", "cut");
+    folder.write("file.vq.cfg");
+    const storage_service service;
+    const download_result result = task_owner(host, store(service)).run();
+    EXPECT_TRUE(result.is_complete) << result.error;
+    EXPECT_TRUE(content_on_disk(*platform::native_path(result.path.utf8())) == content);
 }
 
 // The next task may come before the service has closed the files of the last one.
