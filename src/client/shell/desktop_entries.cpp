@@ -25,7 +25,7 @@ constexpr std::string_view autostart_file = "norvek.desktop";
 constexpr std::string_view autostart_argument = "quickmere_auto_startup";
 
 platform::desktop_entry entry_for(std::vector<std::string> command) {
-    return {.name = to_utf8(LoadLocaleString(278)),
+    return {.name = to_utf8(LoadLocaleString(shared_text::folder_name)),
             .icon = to_utf8(image_path("norvek-48.png")),
             .command = std::move(command)};
 }

@@ -20,8 +20,6 @@ struct block_base {
 
 // A chunk to upload, with all the fields of its request.
 struct block_item : block_base {
-    std::uint32_t flags = 0;
-    std::string data;
     std::uint64_t user_id = 0;
     std::string session_id;
     std::string path = "/"; // of the request

@@ -34,11 +34,6 @@ bool get_creation_time(const file_path& path, time_value& time);
 // Creates a folder and its missing parents. Returns true if the folder exists afterwards.
 bool create_directory_tree(const file_path& path);
 
-// Does nothing: a leading dot hides a file, and every file that the engine hides has one.
-inline bool hide_file(const file_path&) {
-    return true;
-}
-
 // Returns true for a path of 260 or more UTF-16 units, which the engine does not move, copy or delete.
 inline bool is_too_long(const file_path& path) {
     return path.text().size() >= 260;

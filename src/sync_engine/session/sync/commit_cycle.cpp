@@ -139,7 +139,7 @@ void commit_cycle::refuse(const sent_change& sent, std::uint16_t result, outcome
     case entry_removal_outdated:
         // The service keeps its version if it has no news of the path that would explain the difference.
         if (refused_removals_.erase(action_id) > 0) {
-            problems_.tell(text_id::removal_refused, state_.tree().find(key)->path);
+            problems_.notify(text_id::removal_refused, state_.tree().find(key)->path);
             all.accepted.push_back({key, action_id, {}});
             return;
         }

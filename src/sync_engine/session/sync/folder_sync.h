@@ -96,7 +96,9 @@ private:
     void look_at(const path_key& key) override { changes_.look_at(key); }
     void notify_downloaded(const path_key& last, std::uint64_t count) override;
     void notify_disk_full(const path_key& key) override;
-    void notify_problem(const std::u16string& path) override { problems_.tell(text_id::not_installed, path); }
+    void notify_problem(const std::u16string& path) override {
+        problems_.notify(text_id::not_installed, path);
+    }
     std::u16string local_path_of(const path_key& key) const;
 
     const context engine_;

@@ -72,7 +72,7 @@ std::vector<server_entry> remote_changes::accept(const update_answer& update) {
         const bool is_removed = change.kind == entry_removed;
         if (!is_acceptable(change, seen)) {
             if (!is_removed && !std::exchange(is_reported, true))
-                problems_.tell(text_id::not_installed, change.path);
+                problems_.notify(text_id::not_installed, change.path);
             continue;
         }
         const file_node* const node = state_.tree().find(make_path_key(change.path));

@@ -19,17 +19,17 @@ public:
         : folder_(folder), locale_(locale), show_(std::move(show)) {}
 
     // The path is as the service names it.
-    void tell(text_id what, const std::u16string& path) {
-        if (!told_.emplace(what, path).second) return;
-        const auto shown = platform::to_native_text(folder_.make_local_path(path).utf8());
-        if (shown) show_(locale_.load_string(what) + utf8_to_wide(*shown));
+    void notify(text_id what, const std::u16string& path) {
+        if (!shown_.emplace(what, path).second) return;
+        const auto native = platform::to_native_text(folder_.make_local_path(path).utf8());
+        if (native) show_(locale_.load_string(what) + utf8_to_wide(*native));
     }
 
 private:
     const sync_folder& folder_;
     const locale_module& locale_;
     const text_callback show_;
-    std::set<std::pair<text_id, std::u16string>> told_;
+    std::set<std::pair<text_id, std::u16string>> shown_;
 };
 
 } // namespace halvesta

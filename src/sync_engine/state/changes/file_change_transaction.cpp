@@ -92,7 +92,7 @@ void file_change_transaction::tell_if_missing() {
     is_missing_told_ = !is_present_;
     mailbox_.post([this, is_missing = is_missing_told_] {
         listener_.on_root_changed();
-        if (is_missing) notices_.tell(text_id::root_missing, u"/");
+        if (is_missing) notices_.notify(text_id::root_missing, u"/");
     });
 }
 
@@ -127,7 +127,7 @@ void file_change_transaction::post_records(std::vector<change_record> records, b
 }
 
 void file_change_transaction::on_problem(scan_problem what, const std::u16string& path) {
-    mailbox_.post([this, what, path] { notices_.tell(text_of(what), path); });
+    mailbox_.post([this, what, path] { notices_.notify(text_of(what), path); });
 }
 
 void file_change_transaction::on_loaded(std::optional<std::vector<path_key>> waiting) {
@@ -162,7 +162,7 @@ void file_change_transaction::classify() {
     }
     for (const std::u16string& path : found.unknown) scan_.scan_later(path);
     for (std::u16string& path : found.folders) scan_.scan(std::move(path), false);
-    if (!found.left_out.empty()) notices_.tell(text_id::not_synced, found.left_out);
+    if (!found.left_out.empty()) notices_.notify(text_id::not_synced, found.left_out);
     if (found.is_scanned)
         submit(found.changed);
     else
