@@ -42,6 +42,8 @@ public:
         meter_->add_bytes(bytes);
         sent += bytes;
     }
+    // Frees what measures the speed: thousands of files may wait for their commit.
+    void end_measurement() { meter_.reset(); }
     std::uint64_t speed() const { return meter_ ? meter_->get_speed() : 0; } // in bytes per second
     // Returns how many of its bytes the service has, with those that are under way.
     std::uint64_t done() const { return std::min(size(), stored + sent); }
@@ -55,7 +57,7 @@ public:
     std::uint32_t held_since = 0;
 
 private:
-    std::unique_ptr<plugin_support::speed_calculator> meter_; // exists from its first byte on
+    std::unique_ptr<plugin_support::speed_calculator> meter_; // exists while it is being sent
 };
 
 } // namespace halvesta

@@ -71,6 +71,7 @@ std::vector<uploaded_file> upload_queue::finish(upload_file& file) {
     std::vector<uploaded_file> finished;
     const auto mark_done = [&](upload_file& each) {
         each.stored = each.size();
+        each.end_measurement();
         set_state(each, upload_state::done);
         finished.push_back({each.key(), each.action_id});
     };
