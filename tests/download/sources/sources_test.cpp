@@ -39,12 +39,16 @@ TEST_P(all_servers, deliver_and_the_odd_ones_do_no_harm) {
     tell_hub(gcid_from_several_servers, mirrors);
 
     const com_ptr<IP2spTask6> task = open();
+    const com_ptr<ISpeedLimit> limit = limit_speed(*task, 200'000);
     task->Start();
     com_ptr<IP2spSubTask4> sub_task;
     if (GetParam() == named_by::client) {
         wait_until([&] { return info_of(*task).is_file_created; });
         sub_task = start_sub_task(*task, {0, file.size()}, mirrors);
     }
+    // Signing in may take the FTP client longer than the other servers need for the whole file.
+    wait_until([&] { return ftp_server.log().find("RETR") != std::string::npos; });
+    limit->SetLimit(ISpeedLimit::unlimited);
     wait_until([&] { return info_of(*task).downloaded_bytes > file.size() / 3; });
     short_lived.nginx.kill();
     ASSERT_EQ(client.wait_for_end(task.get()), EXIT_COMPLETED);
