@@ -27,13 +27,14 @@ bool write_whole_file(std::string_view path, std::string_view content);
 bool change_whole_file(std::string_view path,
                        const std::function<std::string(const std::string& content)>& change);
 
+// Whether a new file is on the disk when the call returns. Otherwise a power cut soon afterwards may leave it
+// cut or empty, or take it away.
+enum class flushing { now, left_to_system };
+
 // The next two are for a file that its only writer keeps open, for reading and writing with share_read. No
 // other caller, in this process or another, can ever open it for writing, move it or delete it
 // (sharing_violation). The file is accessible to its owner only. When they succeed, its content and its name
-// are on the disk.
-
-// Without a flush, a power cut soon afterwards may leave the new file cut or empty, or take it away.
-enum class flushing { now, left_to_system };
+// are on the disk, unless that is left to the system.
 
 // Creates the file with its content and returns it open. An existing file is an error: file_exists.
 unique_handle create_whole_file(std::string_view path, std::string_view content,

@@ -47,6 +47,13 @@ void flush_folder(const std::string& path) {
                     file_exception("flush folder error", platform::last_error()));
 }
 
+// Deletes the progress file of the download at `path` for good: after a power cut, it could come back beside
+// the data of a later download.
+void delete_record(const std::string& path) {
+    delete_cfg_file(cfg_file_name(path));
+    flush_folder(path);
+}
+
 // Reads the progress file of the download at `path` without claiming it. Returns false if that fails.
 bool peek_at_record(const std::string& path, cfgdata_info& record) {
     try {
@@ -89,9 +96,9 @@ void download_files::create(const std::string& path) {
 void download_files::recreate(const std::string& path, bool keep_data) {
     saver_.reset();
     if (path != path_) {
-        const std::string old_progress = cfg_file_name(path_);
+        const std::string old_path = path_;
         occupy(path, [&](const std::string& data) { plugin_support::rename_file(data_path(), data); });
-        delete_cfg_file(old_progress);
+        delete_record(old_path);
     } else {
         cfgfile_manager progress(cfg_file_name(path_), cfgfile_manager::access::read_write);
         progress.write_cfg(record_);
@@ -218,8 +225,7 @@ bool delete_task_files(const std::string& path) {
     const bool has_suffix = uses_temp_suffix(path);
     const std::string data = has_suffix ? data_file_name(path) : path;
     try {
-        delete_cfg_file(cfg_file_name(path));
-        flush_folder(path); // or the record could come back beside the data of a later download
+        delete_record(path);
         const auto info = platform::get_file_info(data);
         if (!info) return true;
         if (!has_suffix && (info->is_directory() || info->is_link())) return true; // the user's
