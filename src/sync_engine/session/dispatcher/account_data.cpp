@@ -33,7 +33,7 @@ bool account_data::open(const file_path& folder) {
 }
 
 // The version goes first: an empty journal with the old version would never learn of the service's files.
-bool account_data::reset() {
+bool account_data::forget_journal() {
     return database_.set_root_version(0) && database_.clear_journal();
 }
 

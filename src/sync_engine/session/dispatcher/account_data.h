@@ -22,7 +22,9 @@ public:
     bool is_open() const { return database_.is_open(); }
 
     // Forgets all that has been synced. Returns false if that cannot be stored.
-    bool reset();
+    bool forget_journal();
+    // The same for the user, who may mean another folder from now on.
+    bool reset() { return forget_journal(); }
 
     // Returns false, and keeps the old root, if this one is refused or cannot be stored.
     bool set_sync_root(const file_path& root);
