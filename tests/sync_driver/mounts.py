@@ -26,6 +26,15 @@ def mount_again(test, folder, at):
     _mount(test, "--bind", folder, at)
 
 
+def mount_encrypted(test, folder):
+    """Mounts a new ext4 volume on which folders can be encrypted, as long."""
+    image = folder.with_name("image")
+    image.touch()
+    os.truncate(image, 50 << 20)
+    subprocess.run(["mkfs.ext4", "-q", "-O", "encrypt", image], check=True)
+    _mount(test, "-o", "loop", image, folder)
+
+
 def _mount(test, *arguments):
     subprocess.run(["mount", *arguments], check=True)
     test.addCleanup(subprocess.run, ["umount", "--lazy", arguments[-1]], stderr=subprocess.DEVNULL)

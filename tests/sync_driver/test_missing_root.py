@@ -4,7 +4,8 @@ import contextlib
 import shutil
 
 from edits import make_tree, write
-from mounts import enter_own_mounts, mount, mount_again, unmount
+from encryption import EncryptedFolder
+from mounts import enter_own_mounts, mount, mount_again, mount_encrypted, unmount
 from sync_test import WARNING, SyncTest, main
 from trees import CACHE_FOLDER
 
@@ -93,6 +94,29 @@ class RootWithoutBirthTime(MountedRoot):
 
     def test_moved_away_and_made_anew(self):
         self.expect_nothing_is_lost(self.made_anew)
+
+
+class EncryptedRoot(MountedRoot):
+    inside = "."
+
+    def prepare(self):
+        super().prepare()
+        mount_encrypted(self, self.volume)
+        self.folder = self.volume / "Norvek"
+        try:
+            self.encrypted = EncryptedFolder(self.folder / self.inside)
+        except OSError:
+            self.skipTest("encrypts a folder, which this kernel cannot")
+
+    def test_locked(self):
+        self.expect_nothing_is_lost(self.encrypted.locked)
+
+
+class EncryptedFolderInside(EncryptedRoot):
+    inside = "in"
+
+    def expect_warning(self):
+        self.expect_no_commit()
 
 
 if __name__ == "__main__":

@@ -142,6 +142,10 @@ std::optional<directory_listing> list_directory(std::string_view folder, std::st
         report(errno == ENOENT ? path_not_found : file_error(errno));
         return std::nullopt;
     }
+    if (const auto info = read_file_info(opened.get(), "."); info && info->is_locked) {
+        report(access_denied);
+        return std::nullopt;
+    }
 
     directory_listing listing;
     const bool all = pattern == "*" || pattern == "*.*";

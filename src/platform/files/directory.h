@@ -40,7 +40,7 @@ private:
 };
 
 // Lists the entries that match the pattern: `*` matches any text, `?` any character, and "*.*" every name.
-// Fails with file_not_found if no name matches.
+// Fails with file_not_found if no name matches, and with access_denied for a locked folder.
 std::optional<directory_listing> list_directory(std::string_view folder, std::string_view pattern = "*");
 
 enum class folder_access { normal, owner_only };

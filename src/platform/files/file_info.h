@@ -24,6 +24,7 @@ struct file_info {
     std::uint32_t attributes = 0;
     bool is_special = false;     // neither file, folder nor link: a FIFO, socket or device; its size is 0
     bool is_mount_point = false; // another file system, or another folder, is mounted here
+    bool is_locked = false;      // an encrypted folder without its key: none of its names can be found
     bool has_birth_time = false;
     std::uint64_t size = 0;
     file_time created = 0; // the last-write time if the file system keeps no birth time

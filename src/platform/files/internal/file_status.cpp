@@ -1,6 +1,7 @@
 #include "platform/files/internal/file_status.h"
 
 #include "platform/error.h"
+#include "platform/files/internal/folder_key.h"
 #include "platform/files/internal/native_place.h"
 
 namespace platform {
@@ -60,10 +61,12 @@ std::optional<file_info> read_file_info(int folder, const char* name) {
 
 file_info follow_link(int folder, const char* name, const struct ::statx& status) {
     struct ::statx target {};
-    if (!S_ISLNK(status.stx_mode) || statx(folder, name, 0, wanted_status, &target) != 0)
-        return to_file_info(status, name);
-    file_info info = to_file_info(target, name);
-    info.attributes = (info.attributes & ~attribute_normal) | attribute_link;
+    const bool is_followed = S_ISLNK(status.stx_mode) && statx(folder, name, 0, wanted_status, &target) == 0;
+    const struct ::statx& described = is_followed ? target : status;
+    file_info info = to_file_info(described, name);
+    if (is_followed) info.attributes = (info.attributes & ~attribute_normal) | attribute_link;
+    if (info.is_directory() && described.stx_attributes & STATX_ATTR_ENCRYPTED)
+        info.is_locked = is_locked(folder, name);
     return info;
 }
 

@@ -24,6 +24,7 @@ disk_view::sight disk_view::examine(std::u16string_view path) {
 
     if (const auto info = platform::get_file_info(local.utf8())) {
         if (is_left_out(*info)) return {presence::left_out, {}};
+        if (info->is_locked) return {presence::unknown, {}};
         return {info->is_directory() ? presence::folder : presence::file, file_util::file_info(*info)};
     }
     return {platform::means_missing(platform::last_error()) ? presence::missing : presence::unknown, {}};

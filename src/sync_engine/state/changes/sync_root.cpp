@@ -7,10 +7,10 @@
 namespace halvesta {
 namespace {
 
-// Returns nullopt if there is no folder, and 0 if its file system keeps no such times.
+// Returns nullopt if there is no folder or it is locked, and 0 if its file system keeps no such times.
 std::optional<time_value> birth_time_of(const file_path& folder) {
     const auto info = platform::get_file_info(folder.utf8());
-    if (!info || !info->is_directory()) return std::nullopt;
+    if (!info || !info->is_directory() || info->is_locked) return std::nullopt;
     return time_from_file_time(info->birth_time());
 }
 

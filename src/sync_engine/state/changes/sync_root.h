@@ -10,7 +10,8 @@ namespace halvesta {
 //
 // The folder is known by the time of its creation, which the journal's store keeps. Where the file system
 // keeps no such time, the cache folder inside has to do. To take a folder is to make the cache folder in it
-// and to store that time.
+// and to store that time. An encrypted folder whose key is missing is never known, since none of its names
+// can be found.
 class sync_root {
 public:
     enum class finding {
