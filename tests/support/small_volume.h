@@ -17,14 +17,16 @@ class small_volume {
 public:
     static constexpr std::size_t size = 8 << 20;
 
-    // The type is "tmpfs", "ext4", or "ramfs", whose size has no limit.
-    explicit small_volume(const std::string& type, std::size_t bytes = size) {
+    // The type is "tmpfs", "ramfs", whose size has no limit, "ext4", or "ntfs", which needs Debian's ntfs-3g.
+    explicit small_volume(const std::string& type, std::size_t bytes = size) : type_(type) {
         const std::string length = std::to_string(bytes);
         std::filesystem::create_directory(native());
-        mounted_ = has_own_mounts_ && (type == "ext4" ? runs("truncate -s " + length + ' ' + image()) &&
-                                                            runs("mkfs.ext4 -qm0 " + image()) && mount_image()
-                                                      : mount("", native().c_str(), type.c_str(), 0,
-                                                              ("size=" + length).c_str()) == 0);
+        const std::string make = type == "ext4" ? "mkfs.ext4 -qm0 " : type == "ntfs" ? "mkfs.ntfs -qF " : "";
+        mounted_ =
+            has_own_mounts_ &&
+            (make.empty()
+                 ? mount("", native().c_str(), type.c_str(), 0, ("size=" + length).c_str()) == 0
+                 : runs("truncate -s " + length + ' ' + image()) && runs(make + image()) && mount_image());
     }
     ~small_volume() {
         if (mounted_) umount2(native().c_str(), MNT_DETACH);
@@ -48,7 +50,10 @@ public:
 
 private:
     std::string image() const { return folder_.native() / "image"; }
-    bool mount_image() const { return runs("mount -o loop " + image() + ' ' + native().string()); }
+    bool mount_image() const {
+        const std::string driver = type_ == "ntfs" ? "ntfs-3g" : type_;
+        return runs("mount -t " + driver + " -o loop " + image() + ' ' + native().string());
+    }
     static bool runs(const std::string& command) {
         return std::system(("PATH=$PATH:/usr/sbin:/sbin; " + command + " >/dev/null 2>&1").c_str()) == 0;
     }
@@ -57,6 +62,7 @@ private:
     static inline const bool has_own_mounts_ =
         unshare(CLONE_NEWNS) == 0 && mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
 
+    const std::string type_;
     scratch_folder folder_;
     bool mounted_ = false;
 };

@@ -38,4 +38,7 @@ struct file_info {
 
 std::optional<file_info> get_file_info(std::string_view path);
 
+// Returns the birth time on an NTFS volume that is mounted through FUSE, where file_info has none, or else 0.
+file_time read_ntfs_birth_time(std::string_view path);
+
 } // namespace platform

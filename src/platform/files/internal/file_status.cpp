@@ -3,6 +3,9 @@
 #include "platform/error.h"
 #include "platform/files/internal/folder_key.h"
 #include "platform/files/internal/native_place.h"
+#include "platform/files/path.h"
+
+#include <sys/xattr.h>
 
 namespace platform {
 namespace {
@@ -76,6 +79,14 @@ std::optional<file_info> get_file_info(std::string_view path) {
     if (place->exists()) return follow_link(place->folder(), place->name(), place->status());
     set_last_error(file_not_found);
     return std::nullopt;
+}
+
+file_time read_ntfs_birth_time(std::string_view path) {
+    const auto native = native_path(path);
+    file_time born = 0;
+    const bool is_read =
+        native && getxattr(native->c_str(), "system.ntfs_crtime", &born, sizeof born) == sizeof born;
+    return is_read ? born : 0;
 }
 
 } // namespace platform

@@ -7,32 +7,79 @@
 namespace halvesta {
 namespace {
 
-// Returns nullopt if there is no folder or it is locked, and 0 if its file system keeps no such times.
-std::optional<time_value> birth_time_of(const file_path& folder) {
-    const auto info = platform::get_file_info(folder.utf8());
-    if (!info || !info->is_directory() || info->is_locked) return std::nullopt;
-    return time_from_file_time(info->birth_time());
+// Returns 0 if the file system tells no such time.
+time_value birth_time_of(const std::string& path, const platform::file_info& info) {
+    return time_from_file_time(info.has_birth_time ? info.created : platform::read_ntfs_birth_time(path));
+}
+
+// FAT keeps local time, so all its times move by an hour when summer time begins or ends.
+bool is_same_time(time_value a, time_value b) {
+    const time_span apart = std::abs(a - b);
+    return a != 0 && b != 0 && (apart == 0 || apart == microseconds_per_hour);
 }
 
 } // namespace
 
 bool sync_root::is_known() const {
-    if (!database_.is_open()) return false;
-    const auto birth = birth_time_of(folder_.root());
-    return birth && *birth == database_.get_root_birth() && (*birth != 0 || has_cache_folder());
+    const auto found = look();
+    return found && is_taken(*found);
 }
 
 sync_root::finding sync_root::check(bool is_starting) {
-    if (is_known()) return finding::known;
-    if (!birth_time_of(folder_.root())) return finding::missing;
+    const auto found = look();
+    if (!found) return finding::missing;
+    if (!database_.get_root_times() && was_taken_earlier(*found)) database_.set_root_times(found->times);
+    if (is_taken(*found)) {
+        keep_current(found->times);
+        return finding::known;
+    }
     const bool is_free =
-        database_.is_journal_empty() || (is_starting && has_cache_folder() && forget_journal());
+        database_.is_journal_empty() || (is_starting && find_cache_folder() && forget_journal());
     return is_free && take() ? finding::taken : finding::missing;
 }
 
-bool sync_root::has_cache_folder() const {
-    const auto info = platform::get_file_info(folder_.root().append(cache_folder_name).utf8());
-    return info && info->is_directory() && !info->is_link();
+std::optional<sync_root::sight> sync_root::look() const {
+    const std::string root = folder_.root().utf8();
+    const auto info = platform::get_file_info(root);
+    if (!info || !info->is_directory() || info->is_locked) return std::nullopt;
+    sight found{.times = {.folder = birth_time_of(root, *info)}, .is_dated = info->has_birth_time};
+    const auto cache = info->is_mount_point ? find_cache_folder() : std::nullopt;
+    if (cache) found.times.cache = birth_time_of(cache_path(), *cache);
+    return found;
+}
+
+bool sync_root::is_taken(const sight& found) const {
+    const auto taken = database_.get_root_times();
+    if (!taken) return false;
+    if (*taken == root_times()) return found.times == *taken && find_cache_folder();
+    return is_same_time(taken->folder, found.times.folder) || is_same_time(taken->cache, found.times.cache);
+}
+
+// Compares with the value of earlier versions as these did. They knew only the folder's own time, and not
+// that of NTFS through FUSE.
+bool sync_root::was_taken_earlier(const sight& found) const {
+    const time_value old = database_.get_root_birth();
+    return old != 0 ? old == found.times.folder : !found.is_dated && find_cache_folder();
+}
+
+// Stores the time that has changed. A mount point's cache folder that is gone is made anew, and has its time
+// stored by the next check.
+void sync_root::keep_current(const root_times& found) {
+    const root_times taken = database_.get_root_times().value_or(found);
+    if (taken.cache != 0 && found.cache == 0)
+        platform::create_directory(cache_path());
+    else if (taken != found)
+        database_.set_root_times(found);
+}
+
+std::string sync_root::cache_path() const {
+    return folder_.root().append(cache_folder_name).utf8();
+}
+
+std::optional<platform::file_info> sync_root::find_cache_folder() const {
+    auto info = platform::get_file_info(cache_path());
+    if (info && (!info->is_directory() || info->is_link())) info.reset();
+    return info;
 }
 
 // In this order: without the root version, the service sends all its files again.
@@ -40,15 +87,15 @@ bool sync_root::forget_journal() {
     return database_.set_root_version(0) && database_.clear_journal();
 }
 
-// The time is read after the first write, since that changes it on an overlay file system.
+// The times are read after the first write, since that changes them on an overlay file system.
 bool sync_root::take() {
-    const std::string cache = folder_.root().append(cache_folder_name).utf8();
-    if (!has_cache_folder() && !platform::create_directory(cache)) {
+    const std::string cache = cache_path();
+    if (!find_cache_folder() && !platform::create_directory(cache)) {
         log_file_error("create", cache);
         return false;
     }
-    const auto birth = birth_time_of(folder_.root());
-    return birth && database_.set_root_birth(*birth);
+    const auto found = look();
+    return found && database_.set_root_times(found->times);
 }
 
 } // namespace halvesta

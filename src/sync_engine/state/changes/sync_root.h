@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/files/file_info.h"
 #include "sync_engine/state/paths/sync_folder.h"
 #include "sync_engine/state/stores/sync_database.h"
 
@@ -8,14 +9,19 @@ namespace halvesta {
 // Tells whether the folder at the sync root's path is the one that the journal describes. Any other folder
 // lacks the user's files, or holds old ones, and what is missing there must not be removed from the service.
 //
-// The folder is known by the time of its creation, which the journal's store keeps. Where the file system
-// keeps no such time, the cache folder inside has to do. To take a folder is to make the cache folder in it
-// and to store that time. An encrypted folder whose key is missing is never known, since none of its names
-// can be found.
+// To take a folder is to make the cache folder in it, and to store when both were created. The folder is
+// known again
+// - by the time of its own creation;
+// - if it is a mount point, also by that of its cache folder, since some file systems date their top folder
+//   anew at each mount. Whichever time has changed is then stored again;
+// - by the presence of the cache folder alone, if it was taken where the file system tells neither time, and
+//   still tells none. A time that is told never matches one that was not.
+//
+// An encrypted folder whose key is missing is never known, since none of its names can be found.
 class sync_root {
 public:
     enum class finding {
-        known,   // the folder that the journal describes, however empty it is
+        known,   // the folder that was taken, however empty it is
         taken,   // a folder that is the root from now on; the journal is empty
         missing, // neither: nothing may be created, recorded or committed
     };
@@ -29,7 +35,18 @@ public:
     finding check(bool is_starting);
 
 private:
-    bool has_cache_folder() const;
+    // A folder at the root's path whose names can be found.
+    struct sight {
+        root_times times;
+        bool is_dated; // false if its status has no birth time
+    };
+
+    std::optional<sight> look() const;
+    bool is_taken(const sight& found) const;
+    bool was_taken_earlier(const sight& found) const;
+    void keep_current(const root_times& found);
+    std::string cache_path() const;
+    std::optional<platform::file_info> find_cache_folder() const;
     bool forget_journal();
     bool take();
 

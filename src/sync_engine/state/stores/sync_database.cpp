@@ -23,7 +23,16 @@ constexpr const char* name_key = "ua";
 constexpr const char* digest_key = "upsec";
 constexpr const char* used_space_key = "used_space";
 constexpr const char* total_space_key = "max_space";
+constexpr const char* root_times_key = "root_times"; // two numbers, or else no folder is taken
 constexpr const char* root_birth_key = "root_birth";
+
+std::optional<root_times> parse_root_times(std::string_view text) {
+    const std::size_t end = text.find(' ');
+    root_times times;
+    const bool is_valid = end != text.npos && string_to_int64(text.substr(0, end), times.folder) &&
+                          string_to_int64(text.substr(end + 1), times.cache);
+    return is_valid ? std::optional(times) : std::nullopt;
+}
 
 } // namespace
 
@@ -35,6 +44,7 @@ struct SyncDatabase::account {
 
     string_map prefs;
     std::int32_t root_version = 0;
+    std::optional<root_times> taken_root;
     time_value root_birth = 0;
     url_table urls;
 
@@ -49,6 +59,7 @@ struct SyncDatabase::account {
         if (!cache_store.open() || !cache_store.read_config(values)) return false;
         if (!string_to_int(values[std::string(FileCacheSqlite::root_version_key)], root_version))
             root_version = 0;
+        taken_root = parse_root_times(values[root_times_key]);
         if (!string_to_int64(values[root_birth_key], root_birth)) root_birth = 0;
         urls.load(values);
         return true;
@@ -151,16 +162,23 @@ bool SyncDatabase::set_root_version(std::int32_t version) {
     return true;
 }
 
+std::optional<root_times> SyncDatabase::get_root_times() const {
+    const std::lock_guard guard(lock_);
+    return account_ ? account_->taken_root : std::nullopt;
+}
+
+bool SyncDatabase::set_root_times(const std::optional<root_times>& times) {
+    const std::string text =
+        times ? std::to_string(times->folder) + ' ' + std::to_string(times->cache) : "none";
+    const std::lock_guard guard(lock_);
+    if (!account_ || !account_->cache_store.set_config(root_times_key, text)) return false;
+    account_->taken_root = times;
+    return true;
+}
+
 time_value SyncDatabase::get_root_birth() const {
     const std::lock_guard guard(lock_);
     return account_ ? account_->root_birth : 0;
-}
-
-bool SyncDatabase::set_root_birth(time_value time) {
-    const std::lock_guard guard(lock_);
-    if (!account_ || !account_->cache_store.set_config(root_birth_key, std::to_string(time))) return false;
-    account_->root_birth = time;
-    return true;
 }
 
 std::int32_t SyncDatabase::index_of_url(std::string_view url) {

@@ -13,6 +13,14 @@
 
 namespace halvesta {
 
+// The times by which sync_root recognises the folder that was taken. 0 stands for none.
+struct root_times {
+    time_value folder = 0; // when it was created
+    time_value cache = 0;  // when the cache folder in it was; of a mount point only
+
+    friend bool operator==(const root_times&, const root_times&) = default;
+};
+
 // Receives the failures of the account's stores. All calls are posted: they come on the frame thread, after
 // the operation has returned.
 class database_listener {
@@ -67,9 +75,11 @@ public:
     std::int32_t index_of_url(std::string_view url);
     std::string url_of_index(std::uint8_t index) const; // empty if it is unknown
 
-    // The time at which the sync root was created, by which it is recognised. 0 if none is stored.
+    // nullopt while no folder is taken.
+    std::optional<root_times> get_root_times() const;
+    bool set_root_times(const std::optional<root_times>& times);
+    // Returns what earlier versions have stored in place of these times, or 0: the folder's own one.
     time_value get_root_birth() const;
-    bool set_root_birth(time_value time);
 
     // The journal. FileCacheSqlite describes these operations.
     bool write_nodes(std::span<const file_node* const> nodes, store_error_code operation,

@@ -10,26 +10,32 @@ namespace {
 using finding = sync_root::finding;
 namespace fs = std::filesystem;
 
+void add_row(SyncDatabase& database) {
+    const std::vector<file_node> nodes = numbered_nodes(0, 1);
+    EXPECT_TRUE(database.write_nodes(pointers(nodes), store_error_code::uncounted, 7));
+}
+
 // A root that was taken, and whose journal has a row.
-class sync_roots : public testing::TestWithParam<const char*> {
+class sync_roots : public testing::TestWithParam<std::string> {
 protected:
     void SetUp() override {
-        if (!volume_) GTEST_SKIP() << "mounting is not allowed here";
+        if (!volume_) GTEST_SKIP() << GetParam() << " cannot be mounted here";
         EXPECT_EQ(root_.check(true), finding::missing);
         fs::create_directory(folder_.native());
         EXPECT_FALSE(root_.is_known());
         EXPECT_EQ(root_.check(false), finding::taken);
         EXPECT_TRUE(root_.is_known());
-        const std::vector<file_node> nodes = numbered_nodes(0, 1);
-        EXPECT_TRUE(folder_.database().write_nodes(pointers(nodes), store_error_code::uncounted, 7));
+        add_row(folder_.database());
     }
     // Moves the root away and makes another one.
     void replace_root() {
         fs::rename(folder_.native(), folder_.native().parent_path() / "away");
         fs::create_directory(folder_.native());
     }
+    fs::path cache() const { return folder_.native() / ".norvek.cache"; }
 
     const small_volume volume_{GetParam()};
+    const bool has_times_ = GetParam() != "ramfs";
     watched_folder folder_{volume_.path("root")};
     sync_root root_{folder_.folder(), folder_.database()};
 };
@@ -37,16 +43,18 @@ protected:
 TEST_P(sync_roots, are_known_however_empty_they_are) {
     EXPECT_EQ(root_.check(true), finding::known);
     // Without times of creation, only the cache folder tells.
-    fs::remove(folder_.native() / ".norvek.cache");
-    EXPECT_EQ(root_.is_known(), std::string_view(GetParam()) == "tmpfs");
+    fs::remove(cache());
+    EXPECT_EQ(root_.is_known(), has_times_);
 }
 
 TEST_P(sync_roots, are_missing_when_another_folder_stands_there) {
     replace_root();
     for (const bool is_starting : {false, true}) EXPECT_EQ(root_.check(is_starting), finding::missing);
     EXPECT_TRUE(fs::is_empty(folder_.native()));
+    fs::create_directory(cache());
+    EXPECT_EQ(root_.is_known(), !has_times_);
 
-    fs::remove(folder_.native());
+    fs::remove_all(folder_.native());
     EXPECT_EQ(root_.check(true), finding::missing);
     fs::rename(folder_.native().parent_path() / "away", folder_.native());
     EXPECT_EQ(root_.check(false), finding::known);
@@ -61,15 +69,65 @@ TEST_P(sync_roots, are_taken_anew_when_nothing_is_known) {
     EXPECT_TRUE(root_.is_known());
 }
 
-INSTANTIATE_TEST_SUITE_P(volumes, sync_roots, testing::Values("tmpfs", "ramfs"),
+TEST_P(sync_roots, are_known_by_what_earlier_versions_have_stored) {
+    const auto times = folder_.database().get_root_times();
+    const auto store = [&](time_value old) {
+        folder_.database().close();
+        run_sqlite3(folder_.account() / "filecache.db", "DELETE FROM config WHERE key LIKE 'root_%';"
+                                                        "INSERT INTO config VALUES ('root_birth', '" +
+                                                            std::to_string(old) + "')");
+        EXPECT_TRUE(folder_.database().open(
+            file_path::from_utf8(*platform::from_native_path(folder_.account().native()))));
+    };
+    // They saw no time of NTFS through FUSE.
+    const bool had_times = GetParam() == "tmpfs";
+    store(had_times ? times->folder : 0);
+    EXPECT_EQ(root_.check(false), finding::known);
+    EXPECT_EQ(folder_.database().get_root_times(), times);
+
+    store(had_times ? 0 : 1);
+    EXPECT_EQ(root_.check(false), finding::missing);
+}
+
+INSTANTIATE_TEST_SUITE_P(volumes, sync_roots, testing::Values("tmpfs", "ramfs", "ntfs"),
                          [](const auto& info) { return info.param; });
+
+TEST(sync_root, is_known_by_either_time_if_it_is_a_mount_point) {
+    const small_volume volume("ext4");
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    watched_folder folder(volume.path(""));
+    SyncDatabase& database = folder.database();
+    sync_root root(folder.folder(), database);
+    EXPECT_EQ(root.check(true), finding::taken);
+    add_row(database);
+
+    const root_times now = *database.get_root_times();
+    const time_value summer = now.cache + microseconds_per_hour; // as FAT shows it
+    const std::pair<root_times, bool> cases[] = {
+        {{now.folder, 1}, true},         {{1, now.cache}, true}, {{0, summer}, true},
+        {{now.folder, 0}, true},         {{1, 1}, false},        {{0, 0}, false},
+        {{now.cache, now.folder}, false}};
+    for (const auto& [stored, is_known] : cases) {
+        SCOPED_TRACE(std::to_string(stored.folder) + ' ' + std::to_string(stored.cache));
+        EXPECT_TRUE(database.set_root_times(stored));
+        EXPECT_EQ(root.is_known(), is_known);
+        EXPECT_EQ(root.check(false), is_known ? finding::known : finding::missing);
+        EXPECT_EQ(database.get_root_times(), is_known ? now : stored);
+    }
+
+    EXPECT_TRUE(database.set_root_times(now));
+    fs::remove(volume.native() / ".norvek.cache");
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(root.check(false), finding::known);
+    const root_times later = *database.get_root_times();
+    EXPECT_EQ(later.folder, now.folder);
+    EXPECT_GT(later.cache, now.cache);
+}
 
 TEST(sync_root, forgets_the_journal_for_a_copy_only_at_a_start) {
     watched_folder folder;
     sync_root root(folder.folder(), folder.database());
     EXPECT_EQ(root.check(false), finding::taken);
-    const std::vector<file_node> nodes = numbered_nodes(0, 1);
-    EXPECT_TRUE(folder.database().write_nodes(pointers(nodes), store_error_code::uncounted, 7));
+    add_row(folder.database());
     const fs::path away = folder.native().parent_path() / "away";
     fs::rename(folder.native(), away);
     fs::copy(away, folder.native(), fs::copy_options::recursive);

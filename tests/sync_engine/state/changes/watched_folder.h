@@ -17,7 +17,7 @@ public:
     // The folder may lie elsewhere, and need not exist.
     explicit watched_folder(const std::string& root = {}, std::uint32_t clock_rate = 50)
         : clock_(clock_rate), root_(root.empty() ? scratch_.path("root") : root) {
-        std::filesystem::create_directories(scratch_.native() / "account");
+        std::filesystem::create_directories(account());
         if (root.empty()) std::filesystem::create_directories(native());
         plugin_support::module_frame = frame_.frame.get();
         frame_.run([&] { database_.emplace(); });
@@ -30,6 +30,7 @@ public:
     }
 
     std::filesystem::path native() const { return *platform::native_path(root_); }
+    std::filesystem::path account() const { return scratch_.native() / "account"; }
 
     // Starts the engine's part anew, as after a start of the program.
     void start() {

@@ -70,7 +70,8 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
     EXPECT_FALSE(database_->set_norvek_path(u"") || database_->set_ua("") || database_->set_space(1, 0) ||
                  database_->set_space(-1, 1) || database_->set_root_version(-1));
     EXPECT_EQ(database_->index_of_url("http://a/"), 0);
-    EXPECT_TRUE(database_->set_root_birth(13'400'000'000'000'000));
+    const root_times times{.folder = 13'400'000'000'000'000, .cache = 0};
+    EXPECT_TRUE(database_->set_root_times(times));
     EXPECT_TRUE(write({{.key = make_path_key(u"/a"),
                         .path = u"/a",
                         .local = {local_state::pending,
@@ -92,7 +93,7 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
     EXPECT_EQ(
         run_sqlite3(account_ / "filecache.db",
                     "PRAGMA user_version; SELECT *, typeof(value) FROM config; SELECT * FROM file_journal"),
-        "1\nroot_version|7|text\nurl_i0|http://a/|blob\nroot_birth|13400000000000000|text\n"
+        "1\nroot_version|7|text\nurl_i0|http://a/|blob\nroot_times|13400000000000000 0|text\n"
         "1|/a|40a220df9caca082898940de9ed9eef6|{\n\t\"is_dir\" : \"0\",\n\t\"old_gcid\" : \"0a\"\n}"
         "|cd|ef|01;02|0|1|2|3|0|||||||\n");
 
@@ -107,7 +108,11 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
     EXPECT_EQ(database_->get_upsec(), std::nullopt);
     EXPECT_EQ(database_->get_root_version(), 7);
     EXPECT_EQ(database_->url_of_index(0), "http://a/");
-    EXPECT_EQ(database_->get_root_birth(), 13'400'000'000'000'000);
+    EXPECT_EQ(database_->get_root_times(), times);
+    EXPECT_TRUE(database_->set_root_times(std::nullopt));
+    database_->close();
+    ASSERT_TRUE(open());
+    EXPECT_EQ(database_->get_root_times(), std::nullopt);
     EXPECT_EQ(row_count(), 0);
     EXPECT_THAT(reports(), IsEmpty());
 }
