@@ -182,8 +182,10 @@ TEST_F(account, the_journal_is_kept_only_for_its_own_sync_root) {
     EXPECT_EQ(stored_folder(), u"C:\\sync");
 
     fill_journal();
+    in_file_cache("REPLACE INTO config VALUES ('root_times', '1 1')");
     EXPECT_EQ(engine_->ResetSyncData(), S_OK);
     EXPECT_EQ(journal(), "0 at version 0");
+    EXPECT_EQ(in_file_cache("SELECT value FROM config WHERE key = 'root_times'"), "none"); // any may be taken
 
     fill_journal();
     engine_->Start();

@@ -24,7 +24,7 @@ public:
     // Forgets all that has been synced. Returns false if that cannot be stored.
     bool forget_journal();
     // The same for the user, who may mean another folder from now on.
-    bool reset() { return forget_journal(); }
+    bool reset() { return forget_journal() && database_.set_root_times(std::nullopt); }
 
     // Returns false, and keeps the old root, if this one is refused or cannot be stored.
     bool set_sync_root(const file_path& root);

@@ -58,8 +58,8 @@ void file_change_transaction::look_at(const std::u16string& path) {
 
 void file_change_transaction::rescan() {
     drop_unstored_nodes();
+    is_present_ = false; // a root that is back is scanned
     update_root();
-    if (is_present_) start_scan();
 }
 
 std::size_t file_change_transaction::pending_count() const {

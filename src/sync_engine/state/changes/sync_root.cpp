@@ -28,13 +28,14 @@ bool sync_root::is_known() const {
 sync_root::finding sync_root::check(bool is_starting) {
     const auto found = look();
     if (!found) return finding::missing;
-    if (!database_.get_root_times() && was_taken_earlier(*found)) database_.set_root_times(found->times);
+    const bool is_any_taken = database_.get_root_times().has_value();
+    if (!is_any_taken && was_taken_earlier(*found)) database_.set_root_times(found->times);
     if (is_taken(*found)) {
         keep_current(found->times);
         return finding::known;
     }
-    const bool is_free =
-        database_.is_journal_empty() || (is_starting && find_cache_folder() && forget_journal());
+    const bool is_free = (!is_any_taken && database_.is_journal_empty()) ||
+                         (is_starting && find_cache_folder() && forget_journal());
     return is_free && take() ? finding::taken : finding::missing;
 }
 

@@ -9,8 +9,9 @@ namespace halvesta {
 // Tells whether the folder at the sync root's path is the one that the journal describes. Any other folder
 // lacks the user's files, or holds old ones, and what is missing there must not be removed from the service.
 //
-// To take a folder is to make the cache folder in it, and to store when both were created. The folder is
-// known again
+// To take a folder is to make the cache folder in it, and to store when both were created. Until the user
+// chooses or resets the root, no other folder is taken, even while the journal is empty; but see check() for
+// copies. The folder is known again
 // - by the time of its own creation;
 // - if it is a mount point, also by that of its cache folder, since some file systems date their top folder
 //   anew at each mount. Whichever time has changed is then stored again;
@@ -30,8 +31,8 @@ public:
 
     // Looks at the disk, and changes nothing. Returns false while no account is open.
     bool is_known() const;
-    // Takes the folder if the journal is empty. When syncing just starts, it also takes a copy of the root,
-    // whose age nobody knows, and has the journal emptied for that.
+    // Takes the folder if none is taken and the journal is empty. When syncing just starts, it also takes a
+    // copy of the root, whose age nobody knows, and has the journal emptied for that.
     finding check(bool is_starting);
 
 private:

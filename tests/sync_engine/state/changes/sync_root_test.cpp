@@ -62,9 +62,11 @@ TEST_P(sync_roots, are_missing_when_another_folder_stands_there) {
     EXPECT_FALSE(root_.is_known());
 }
 
-TEST_P(sync_roots, are_taken_anew_when_nothing_is_known) {
+TEST_P(sync_roots, are_taken_anew_only_after_a_reset) {
     EXPECT_TRUE(folder_.database().clear_journal());
     replace_root();
+    EXPECT_EQ(root_.check(true), finding::missing);
+    EXPECT_TRUE(folder_.database().set_root_times(std::nullopt));
     EXPECT_EQ(root_.check(false), finding::taken);
     EXPECT_TRUE(root_.is_known());
 }
