@@ -1,6 +1,7 @@
 #include "sync_engine/base/files/file_util.h"
 
 #include "platform/error.h"
+#include "platform/files/access.h"
 #include "platform/files/directory.h"
 #include "platform/files/file.h"
 #include "platform/files/volume.h"
@@ -45,11 +46,49 @@ bool copy_files(const file_path& folder, const file_path& target) {
     });
 }
 
+// Returns an unused path in the same folder, with a name that is never synced.
+file_path temporary_beside(const file_path& path) {
+    return path.dir_name().append(u"~norvek" + uint_to_wstring(std::random_device()()) + u".tmp");
+}
+
+// Creates an empty folder with the source's permissions, if the target is on the same volume: only there can
+// a new folder be renamed to it.
+bool make_on_same_volume(const file_path& source, const file_path& target) {
+    const std::string made = temporary_beside(source).utf8();
+    if (!platform::create_directory(made)) return false;
+    if (platform::copy_permissions(source.utf8(), made) && platform::move_file(made, target.utf8()))
+        return true;
+    platform::remove_directory(made);
+    return false;
+}
+
+// Moves everything in a folder to another one, also what is saved there meanwhile, and removes the folder.
+bool move_content(const file_path& source, const file_path& target) {
+    do {
+        const auto listing = platform::list_directory(source.utf8());
+        if (!listing || !listing->complete()) return false;
+        for (const platform::directory_entry& entry : *listing) {
+            if (entry.name == "." || entry.name == "..") continue;
+            const file_path from = source.append_ascii(entry.name);
+            if (!shell_move(from, target.append_ascii(entry.name)) && path_exists(from)) return false;
+        }
+        if (platform::remove_directory(source.utf8())) return true;
+    } while (platform::last_error() == platform::directory_not_empty);
+    return false;
+}
+
 bool move(const file_path& source, const file_path& target, platform::if_exists existing) {
     if (platform::move_file(source.utf8(), target.utf8(), existing)) return true;
     // Only folders cannot be moved to another volume in one call.
-    return platform::last_error() == platform::not_same_device && !path_exists(target) &&
-           copy_then_delete(source, target);
+    if (platform::last_error() != platform::not_same_device || path_exists(target)) return false;
+    if (!make_on_same_volume(source, target)) return copy_then_delete(source, target);
+    // An overlay file system cannot rename a folder of a lower layer, but the files in it. Unlike copies,
+    // they stay the ones that programs have open.
+    if (move_content(source, target)) return true;
+    const std::uint32_t error = platform::last_error();
+    move_content(target, source);
+    platform::set_last_error(error);
+    return false;
 }
 
 } // namespace
@@ -123,8 +162,7 @@ bool copy_then_delete(const file_path& source, const file_path& target) {
     if (!copy_path(source, target, true) || !platform::flush_volume(target.utf8())) return false;
     // Rename the folder before the final comparison, to a name that is never synced, so that nothing is saved
     // into it afterwards. Not every file system can rename every folder.
-    const std::u16string number = uint_to_wstring(std::random_device()());
-    const file_path aside = source.dir_name().append(u"~norvek" + number + u".tmp");
+    const file_path aside = temporary_beside(source);
     const bool is_aside = platform::move_file(source.utf8(), aside.utf8());
     const file_path& old = is_aside ? aside : source;
     if (take_snapshot(old) == before && platform::delete_tree(old.utf8())) return true;
