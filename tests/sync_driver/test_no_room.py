@@ -69,10 +69,18 @@ class FullDatabases(TeamTest):
         self.other.driver.expect("notice", SPACE_SHORT)
         for _ in range(60_000 // STATUS_PERIOD):
             self.other.next_status()
+        self.other.wait_for(lambda icon: icon == WARNING)
         (self.data / "filler").unlink()
         self.team.rest()
         tree = self.team.expect_equal()
         self.assertEqual(sum(content is not FOLDER for content in tree.values()), 203)
+
+        self.other.quit()
+        for name in "one", "other":
+            shutil.rmtree(self.other.folder / name)
+        self.other.start()
+        self.team.rest()
+        self.assertEqual(self.team.expect_equal().keys(), {path for path in tree if path.startswith("/tree")})
 
 
 class VanishingRoot(VolumeTest):

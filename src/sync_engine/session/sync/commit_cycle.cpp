@@ -48,6 +48,7 @@ void commit_cycle::clear() {
 }
 
 void commit_cycle::on_timeout(std::uint32_t) {
+    if (!state_.write_owed_rows()) return;
     const bool pauses = last_failure_ && platform::tick64() - *last_failure_ <= pause_after_failure;
     if (!pauses && !waiting_.empty() && !is_committing() && owner_.can_commit()) send_commit();
 }

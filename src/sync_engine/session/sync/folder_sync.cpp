@@ -125,8 +125,8 @@ bool folder_sync::is_idle() const {
 
 void folder_sync::describe(sync_progress& progress) const {
     progress.scan_done = scan_done_ || !is_root_present(); // the first scan waits for a missing root
-    progress.blocked =
-        !is_root_present() || commits_.space_full() || uploads_.quota_failed() || downloads_.is_blocked();
+    progress.blocked = !is_root_present() || state_.owes_rows() || commits_.space_full() ||
+                       uploads_.quota_failed() || downloads_.is_blocked();
     progress.idle = is_idle();
     progress.hashing = outgoing_.hashing_count();
     // A file that waits for its commit counts as an upload until then.

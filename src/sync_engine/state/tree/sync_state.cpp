@@ -2,8 +2,14 @@
 
 #include "sync_engine/base/request_guid.h"
 
+#include <algorithm>
+#include <deque>
+
 namespace halvesta {
 namespace {
+
+// So that a write that fails again costs little, however many rows are owed.
+constexpr std::size_t owed_rows_at_once = 1000;
 
 icon_listener::path_state icon_of(const file_node& node) {
     return {node.path, overlay_state(node)};
@@ -42,6 +48,7 @@ void sync_state::clear() {
         const auto guard = tree_.lock();
         tree_.clear();
     }
+    owed_.clear();
     icons_.remove_states(std::move(paths));
 }
 
@@ -182,17 +189,17 @@ bool sync_state::store_server_removals(std::span<const path_key> keys) {
 // Writes the rows, passes on the icons and drops the nodes that are empty now.
 bool sync_state::save(std::span<const path_key> changed, store_error_code operation,
                       std::optional<std::int32_t> root_version) {
-    std::vector<const file_node*> nodes;
     std::vector<icon_listener::path_state> states;
     std::vector<std::u16string> removed;
     for (const path_key& key : changed) {
-        const file_node& node = *nodes.emplace_back(tree_.find(key));
+        const file_node& node = *tree_.find(key);
         if (node.is_empty())
             removed.push_back(node.path);
         else
             states.push_back(icon_of(node));
     }
-    const bool stored = database_.write_nodes(nodes, operation, root_version);
+    const bool stored = write_owed_rows() && write_rows(changed, operation, root_version);
+    if (!stored) owed_.insert(changed.begin(), changed.end());
     {
         const auto guard = tree_.lock();
         for (const path_key& key : changed) tree_.prune(key);
@@ -200,6 +207,27 @@ bool sync_state::save(std::span<const path_key> changed, store_error_code operat
     if (!states.empty()) icons_.set_states(std::move(states));
     if (!removed.empty()) icons_.remove_states(std::move(removed));
     return stored;
+}
+
+bool sync_state::write_owed_rows() {
+    while (!owed_.empty()) {
+        const auto end = std::next(owed_.begin(), std::min(owed_.size(), owed_rows_at_once));
+        if (!write_rows(std::vector(owed_.begin(), end), store_error_code::put_local_entries)) return false;
+        owed_.erase(owed_.begin(), end);
+    }
+    return true;
+}
+
+// A path without a node has no row either.
+bool sync_state::write_rows(std::span<const path_key> keys, store_error_code operation,
+                            std::optional<std::int32_t> root_version) {
+    std::vector<const file_node*> nodes;
+    std::deque<file_node> gone;
+    for (const path_key& key : keys) {
+        const file_node* const node = tree_.find(key);
+        nodes.push_back(node ? node : &gone.emplace_back(file_node{.key = key}));
+    }
+    return database_.write_nodes(nodes, operation, root_version);
 }
 
 bool sync_state::mark_node_error(const path_key& key, std::string_view action_id) {

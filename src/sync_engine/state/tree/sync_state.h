@@ -5,6 +5,7 @@
 #include "sync_engine/state/tree/file_tree.h"
 
 #include <span>
+#include <unordered_set>
 #include <utility>
 
 namespace halvesta {
@@ -63,13 +64,16 @@ struct installed_entry {
 
 // The state of every path, in memory and in the journal. Each operation changes the nodes, writes their rows
 // in one transaction and passes on their icons. It returns false if the journal could not be written, which
-// the store has logged. The nodes have changed all the same: an older journal only makes the next start find
-// the difference again.
+// the store has logged. The nodes have changed all the same, and their rows are written before the next ones:
+// a root version is only stored once the journal has all that led to it.
 //
 // The operations belong to the frame thread.
 class sync_state {
 public:
     sync_state(SyncDatabase& database, icon_listener& icons) : database_(database), icons_(icons) {}
+    sync_state(const sync_state&) = delete;
+    sync_state& operator=(const sync_state&) = delete;
+    ~sync_state() { write_owed_rows(); }
 
     const file_tree& tree() const { return tree_; }
     std::int32_t root_version() const { return database_.get_root_version(); }
@@ -79,6 +83,10 @@ public:
     std::vector<path_key> load(std::vector<file_node> nodes);
     // Forgets all nodes, but not their rows.
     void clear();
+    // Writes the rows that an operation could not write. Returns false as long as any is missing: nothing may
+    // be committed then, or a later start would not know of it.
+    bool write_owed_rows();
+    bool owes_rows() const { return !owed_.empty(); }
 
     // Sets the URL of the file server, which new local entries are stored with.
     void set_url_index(std::int32_t index) { url_index_ = std::max(index, 0); }
@@ -111,11 +119,14 @@ public:
 private:
     bool save(std::span<const path_key> changed, store_error_code operation,
               std::optional<std::int32_t> root_version = std::nullopt);
+    bool write_rows(std::span<const path_key> keys, store_error_code operation,
+                    std::optional<std::int32_t> root_version = std::nullopt);
     void set_pending_state(file_node& node, local_state state);
 
     SyncDatabase& database_;
     icon_listener& icons_;
     file_tree tree_;
+    std::unordered_set<path_key, path_key::hash> owed_; // paths whose rows could not be written
     std::int32_t url_index_ = 0;
 };
 

@@ -21,7 +21,7 @@ protected:
     sync_state_test() {
         plugin_support::module_frame = frame_.frame.get();
         frame_.run([&] { database_.emplace(); });
-        EXPECT_TRUE(database_->open(file_path::from_utf8(folder_.path(""))));
+        open_account();
     }
     ~sync_state_test() override {
         frame_.run([&] { database_.reset(); });
@@ -67,6 +67,7 @@ protected:
         for (const file_node& node : nodes) paths.push_back(node.path);
         return paths;
     }
+    void open_account() { EXPECT_TRUE(database_->open(file_path::from_utf8(folder_.path("")))); }
 
     std::map<std::u16string, file_state> icons_;
 
@@ -80,10 +81,10 @@ private:
 
     const scratch_folder folder_;
     framework::loaded_frame frame_;
-    std::optional<SyncDatabase> database_;
     std::int32_t version_ = 0;
 
 protected:
+    std::optional<SyncDatabase> database_;
     sync_state state_{*database_, *this};
 };
 
@@ -122,6 +123,40 @@ TEST_F(sync_state_test, remembers_what_the_service_holds_through_further_changes
     EXPECT_EQ(local(u"/a").state, local_state::removed);
     EXPECT_EQ(local(u"/a").details, (pending_details{no_content_id, dir_flag::directory}));
     EXPECT_TRUE(find(u"/a")->is_dir());
+}
+
+TEST_F(sync_state_test, writes_what_it_could_not_write_before_the_next_root_version) {
+    add_synced(u"/gone");
+    remove(u"/gone");
+    const accepted_change removal = accepted(u"/gone");
+    std::vector<local_entry> many;
+    for (int i = 0; i < 2500; ++i)
+        many.push_back({u"/many/" + platform::to_utf16(std::to_string(i)), dir_flag::file, 5, 1, 2});
+    const std::int32_t version = state_.root_version();
+
+    database_->close();
+    EXPECT_FALSE(state_.store_local_actions({&removal, 1}, version + 1));
+    EXPECT_FALSE(state_.store_local_changes(many));
+    EXPECT_FALSE(state_.write_owed_rows());
+    EXPECT_EQ(find(u"/gone"), nullptr);
+    open_account();
+    EXPECT_EQ(state_.root_version(), version);
+    EXPECT_THAT(stored_paths(), ElementsAre(u"/gone"));
+    EXPECT_TRUE(state_.store_server_changes({}, version + 1));
+    EXPECT_EQ(stored_paths().size(), many.size());
+}
+
+TEST_F(sync_state_test, writes_what_it_could_not_write_when_it_ends) {
+    for (const bool is_forgotten : {true, false}) {
+        sync_state other(*database_, *this);
+        const local_entry entry{u"/a", dir_flag::file, 5, 1, 2};
+        database_->close();
+        EXPECT_FALSE(other.store_local_changes({&entry, 1}));
+        open_account();
+        if (is_forgotten) other.clear();
+        EXPECT_THAT(stored_paths(), IsEmpty());
+    }
+    EXPECT_THAT(stored_paths(), ElementsAre(u"/a"));
 }
 
 TEST_F(sync_state_test, keeps_a_removed_folder_as_long_as_anything_in_it_waits) {
