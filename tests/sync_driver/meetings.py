@@ -4,6 +4,7 @@ The service's version keeps a name, and a local one that differs gets the confli
 beats a removal, whichever came first. A folder stays while anything in it stays.
 """
 
+import os
 import shutil
 from typing import NamedTuple
 
@@ -43,6 +44,11 @@ def remove(name):
     return lambda here: shutil.rmtree(here / name) if (here / name).is_dir() else (here / name).unlink()
 
 
+def touch(name):
+    """Gives a file another time, as all have on a FAT volume when summer time begins."""
+    return lambda here: os.utime(here / name, (1e9, 1e9))
+
+
 def rename(name, to):
     return lambda here: (here / name).rename(here / to)
 
@@ -69,6 +75,12 @@ MEETINGS = {
     "edit and emptying": Meeting(
         FILE, (write("a", "one"),), (write("a", ""),),
         {"a": "one", "a(conflict)": ""}, {"a": "", "a(conflict)": "one"}),
+    "new time and edit": Meeting(
+        FILE, (touch("a"),), (write("a", "other"),), {"a": "other"}),
+    "new time and removal": Meeting(
+        FILE | TREE, (touch("a"), touch("d/a")), (remove("a"), remove("d")), {}),
+    "new time, and file replaced by a folder": Meeting(
+        FILE, (touch("a"),), (remove("a"), write("a/b", "other")), {"a": FOLDER, "a/b": "other"}),
     "removal and removal": Meeting(
         FILE | TREE, (remove("a"), remove("d")), (remove("a"), remove("d")), {}),
     "new files of equal content": Meeting(

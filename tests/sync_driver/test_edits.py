@@ -1,6 +1,8 @@
 """What people and their programs do while the engine runs."""
 
-from edits import STORIES
+import os
+
+from edits import STORIES, make_tree, write
 from sync_test import SyncTest, main
 
 
@@ -45,6 +47,16 @@ class Edits(StoryTest):
         while played:
             played = self.go_on(played)
             self.expect_synced()
+
+    def test_another_time_is_no_edit(self):
+        make_tree(self.folder)
+        write(self.folder / "nothing", 0)
+        self.expect_synced()
+        self.service.switch("commit late 0")  # which logs every commit, and changes nothing
+        for path in self.folder.rglob("*"):
+            os.utime(path, (1e9, 1e9))
+        self.expect_no_commit()
+        self.assertNotIn("commit", self.service.log())
 
     def test_while_it_is_frozen(self):
         played = self.begin()

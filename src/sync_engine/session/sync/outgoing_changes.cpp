@@ -69,7 +69,7 @@ void outgoing_changes::clear() {
 
 void outgoing_changes::on_hash_results(const std::vector<hash_result>& results) {
     std::vector<hash_entry> hashed;
-    std::vector<path_key> to_upload;
+    std::vector<path_key> known;
     for (const hash_result& result : results) {
         const hash_request& request = result.request;
         const file_node* const node = state_.tree().find(request.key);
@@ -77,7 +77,7 @@ void outgoing_changes::on_hash_results(const std::vector<hash_result>& results) 
         switch (result.code) {
         case hash_code::hashed:
             hashed.push_back(entry_of(result));
-            to_upload.push_back(request.key);
+            known.push_back(request.key);
             break;
         case hash_code::changed: owner_.on_file_changed(request.key); break;
         case hash_code::cancelled: break;
@@ -86,9 +86,9 @@ void outgoing_changes::on_hash_results(const std::vector<hash_result>& results) 
     }
     if (hashed.empty()) return;
     state_.store_hash_results(hashed);
-    for (const path_key& key : to_upload) state_.clear_node_error(key);
-    uploads_.check_upload_in_sec(to_upload);
-    for (const path_key& key : to_upload) owner_.on_content_known(key);
+    for (const path_key& key : known) state_.clear_node_error(key);
+    submit_changes(known);
+    for (const path_key& key : known) owner_.on_content_known(key);
 }
 
 void outgoing_changes::on_unreadable(const hash_request& request) {

@@ -174,9 +174,12 @@ void remote_changes::apply_removal(const file_node& node, outcome& all) {
 
 clear_result remote_changes::remove_from_disk(const file_node& node) {
     const clear_result result = clearer_.keep_copy(node);
-    if (result != clear_result::differs || disk_view(root_.folder()).look(node.path).what != presence::folder)
-        return result;
-    return clearer_.remove_local_folder(node.path);
+    if (result != clear_result::differs) return result;
+    const disk_view::sight now = disk_view(root_.folder()).look(node.path);
+    if (now.what == presence::folder) return clearer_.remove_local_folder(node.path);
+    if (!may_be_synced_version(node, now)) return result;
+    if (!node.local.is_in_doubt()) owner_.look_again({node.path});
+    return clear_result::try_later;
 }
 
 void remote_changes::report_removals(const std::vector<std::u16string>& paths) {

@@ -46,6 +46,14 @@ bool is_synced_version(const file_node& node, const disk_view::sight& now) {
            node.local.mtime == now.info.last_modified && node.local.gcid.size() == no_content_id.size();
 }
 
+bool may_be_synced_version(const file_node& node, const disk_view::sight& now) {
+    const local_record& local = node.local;
+    const bool is_unnoticed = local.state == local_state::synced && local.dir == dir_flag::file &&
+                              local.mtime != now.info.last_modified;
+    return (is_unnoticed || local.is_in_doubt()) && now.what == presence::file &&
+           std::cmp_equal(local.size, now.info.size);
+}
+
 clear_result path_clearer::keep_copy(const file_node& node) {
     return clear(node.path, [&](const disk_view::sight& now, const file_path& file) {
         if (!is_synced_version(node, now)) return clear_result::differs;

@@ -67,4 +67,8 @@ private:
 // file of the node's size and time.
 bool is_synced_version(const file_node& node, const disk_view::sight& now);
 
+// Returns true if it may be that with another time, which its content will tell. Look at the path then,
+// unless its node is in doubt already, and try again later.
+bool may_be_synced_version(const file_node& node, const disk_view::sight& now);
+
 } // namespace halvesta

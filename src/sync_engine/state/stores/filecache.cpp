@@ -26,8 +26,20 @@ number stored(dir_flag dir) {
     return static_cast<std::uint8_t>(dir);
 }
 
+// Returns the synced version of a file that may still be that, with a time that no file has. So the next
+// start finds it changed again, and in the same doubt.
+local_record synced_version_of(const local_record& local) {
+    return {.state = local_state::synced,
+            .dir = local.dir,
+            .url_index = local.url_index,
+            .size = local.size,
+            .ctime = local.ctime,
+            .gcid = local.details->old_gcid};
+}
+
 local_columns columns_of(const local_record& local) {
     if (local.state == local_state::none) return {};
+    if (local.may_be_synced) return columns_of(synced_version_of(local));
     local_columns columns{.action_id = hex_encode(local.action_id)};
     if (local.details) columns.pending_details = make_pending_details(*local.details);
     if (local.state == local_state::removed) {

@@ -39,10 +39,15 @@ struct local_record {
     std::vector<block_base> block_list;
     std::string action_id;                  // of the change that waits to be committed
     std::optional<pending_details> details; // exists as long as a change waits
+    // A pending file of which only the time may have changed since it was synced: its size is still the same,
+    // and its content not known yet. Never stored.
+    bool may_be_synced = false;
 
     // A change or a removal waits to be committed.
     bool is_waiting() const { return is_pending() || state == local_state::removed; }
     bool is_pending() const { return state == local_state::pending || state == local_state::failed; }
+    // The service's news of the path wait for its content. One that cannot be read counts as edited.
+    bool is_in_doubt() const { return may_be_synced && state == local_state::pending; }
 };
 
 struct server_record {

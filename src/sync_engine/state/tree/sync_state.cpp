@@ -23,6 +23,25 @@ pending_details held_version(const local_record& local, dir_flag next) {
     return {.dir = next};
 }
 
+// Returns true if the file may still be the version that was synced last. What follows a change that may have
+// been committed is a change too, however equal the file is: the news of the first one would undo it.
+bool may_be_synced(const local_record& known, const local_entry& found) {
+    return (known.state == local_state::synced || known.may_be_synced) && known.dir == dir_flag::file &&
+           found.dir == dir_flag::file && known.size == found.size;
+}
+
+void set_synced(local_record& local) {
+    local.state = local_state::synced;
+    local.block_list = {}; // only an upload needs it, and most files are synced
+    local.action_id.clear();
+    local.details.reset();
+}
+
+// Decides, now that the content is known, whether the file was edited at all.
+void settle_doubt(local_record& local) {
+    if (std::exchange(local.may_be_synced, false) && local.gcid == local.details->old_gcid) set_synced(local);
+}
+
 } // namespace
 
 std::vector<path_key> sync_state::load(std::vector<file_node> nodes) {
@@ -67,7 +86,9 @@ bool sync_state::store_local_changes(std::span<const local_entry> entries) {
                           .ctime = entry.ctime,
                           .gcid = has_content ? "" : no_content_id,
                           .action_id = make_request_guid(),
-                          .details = held_version(node.local, entry.dir)};
+                          .details = held_version(node.local, entry.dir),
+                          .may_be_synced = may_be_synced(node.local, entry)};
+            if (!has_content) settle_doubt(node.local);
             changed.push_back(node.key);
         }
     }
@@ -101,6 +122,7 @@ bool sync_state::store_hash_results(std::span<const hash_entry> entries) {
             if (!node || !node->local.is_pending() || node->local.action_id != entry.action_id) continue;
             node->local.gcid = entry.gcid;
             node->local.block_list = entry.block_list;
+            settle_doubt(node->local);
             changed.push_back(entry.key);
         }
     }
@@ -120,10 +142,7 @@ bool sync_state::store_local_actions(std::span<const accepted_change> changes, s
             } else if (local.state == local_state::removed) {
                 local = {};
             } else {
-                local.state = local_state::synced;
-                local.block_list = {}; // only an upload needs it, and most files are synced
-                local.action_id.clear();
-                local.details.reset();
+                set_synced(local);
             }
             changed.push_back(change.key);
         }

@@ -93,11 +93,13 @@ public:
     std::int32_t url_index() const { return url_index_; }
 
     // Each makes a new local change of the paths, with a new action id. Paths without anything to remove are
-    // skipped. Whoever removes a folder removes what is below it first.
+    // skipped. Whoever removes a folder removes what is below it first. An empty file that was empty is
+    // synced.
     bool store_local_changes(std::span<const local_entry> entries);
     bool store_local_removals(std::span<const path_key> keys);
 
-    // Stores the content of the changes that are still pending, and skips the others.
+    // Stores the content of the changes that are still pending, and skips the others. A file that still has
+    // the content that was synced is synced again.
     bool store_hash_results(std::span<const hash_entry> entries);
 
     // Records the changes as synced, unless a path has changed again, and the service's root version with

@@ -71,6 +71,10 @@ install_result path_installer::make_room(std::u16string_view path, const disk_vi
         const clear_result removed = clearer_.remove_local_folder(path);
         return result_of(removed == clear_result::not_empty ? clearer_.move_aside(path) : removed);
     }
+    if (node && may_be_synced_version(*node, now)) {
+        if (!node->local.is_in_doubt()) look_at_(node->key);
+        return install_result::try_soon;
+    }
     if (node && is_obsolete(*node) && is_synced_version(*node, now))
         return result_of(clearer_.keep_copy(*node));
     return result_of(clearer_.move_aside(path));

@@ -32,15 +32,15 @@ protected:
     const local_record& local(std::u16string_view path) const { return find(path)->local; }
 
     void change(const std::u16string& path, std::int64_t size, dir_flag dir = dir_flag::file) {
-        const local_entry entry{path, dir, size, 1, 2};
+        const local_entry entry{path, dir, size, ++time_, 2};
         EXPECT_TRUE(state_.store_local_changes({&entry, 1}));
     }
     void remove(std::u16string_view path) {
         const path_key key = make_path_key(path);
         EXPECT_TRUE(state_.store_local_removals({&key, 1}));
     }
-    void hash(std::u16string_view path) {
-        const hash_entry entry{make_path_key(path), local(path).action_id, content, {}};
+    void hash(std::u16string_view path, const std::string& gcid = content) {
+        const hash_entry entry{make_path_key(path), local(path).action_id, gcid, {}};
         EXPECT_TRUE(state_.store_hash_results({&entry, 1}));
     }
     // Returns the waiting change as the service would carry it out.
@@ -59,12 +59,15 @@ protected:
         accept(accepted(path));
     }
     // Returns what the next start would load.
-    std::vector<std::u16string> stored_paths() {
+    std::vector<file_node> stored_nodes() {
         std::vector<file_node> nodes;
         std::int64_t last_id = 0;
         EXPECT_TRUE(database_->read_journal(nodes, last_id, -1));
+        return nodes;
+    }
+    std::vector<std::u16string> stored_paths() {
         std::vector<std::u16string> paths;
-        for (const file_node& node : nodes) paths.push_back(node.path);
+        for (const file_node& node : stored_nodes()) paths.push_back(node.path);
         return paths;
     }
     void open_account() { EXPECT_TRUE(database_->open(file_path::from_utf8(folder_.path("")))); }
@@ -82,6 +85,7 @@ private:
     const scratch_folder folder_;
     framework::loaded_frame frame_;
     std::int32_t version_ = 0;
+    time_value time_ = 0;
 
 protected:
     std::optional<SyncDatabase> database_;
@@ -123,6 +127,46 @@ TEST_F(sync_state_test, remembers_what_the_service_holds_through_further_changes
     EXPECT_EQ(local(u"/a").state, local_state::removed);
     EXPECT_EQ(local(u"/a").details, (pending_details{no_content_id, dir_flag::directory}));
     EXPECT_TRUE(find(u"/a")->is_dir());
+}
+
+// What a file goes through after it was synced, and whether that was an edit.
+TEST_F(sync_state_test, takes_a_file_of_another_time_for_edited_only_if_its_content_may_be_new) {
+    const std::string other(20, 'o');
+    const struct {
+        const char* name;
+        std::function<void()> happens;
+        local_state ends;
+    } cases[] = {
+        {"touched", [&] { change(u"/a", 5); }, local_state::synced},
+        {"touched twice", [&] { change(u"/a", 5), change(u"/a", 5); }, local_state::synced},
+        {"an edit undone", [&] { change(u"/a", 6), change(u"/a", 5); }, local_state::pending},
+        {"an edit of the same size undone", [&] { change(u"/a", 5), hash(u"/a", other), change(u"/a", 5); },
+         local_state::pending},
+        {"back after its removal", [&] { remove(u"/a"), change(u"/a", 5); }, local_state::pending},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        add_synced(u"/a");
+        each.happens();
+        EXPECT_TRUE(local(u"/a").is_pending());
+        hash(u"/a");
+        EXPECT_EQ(local(u"/a").state, each.ends);
+        EXPECT_EQ(stored_nodes().at(0).local.state, each.ends);
+        if (local(u"/a").is_waiting()) accept(accepted(u"/a"));
+    }
+    change(u"/empty", 0);
+    accept(accepted(u"/empty"));
+    change(u"/empty", 0);
+    EXPECT_EQ(local(u"/empty").state, local_state::synced);
+}
+
+TEST_F(sync_state_test, leaves_a_file_in_doubt_to_the_next_start) {
+    add_synced(u"/a");
+    change(u"/a", 5);
+    const local_record stored = stored_nodes().at(0).local;
+    EXPECT_EQ(stored.state, local_state::synced);
+    EXPECT_EQ(stored.gcid, content);
+    EXPECT_NE(stored.mtime, local(u"/a").mtime);
 }
 
 TEST_F(sync_state_test, writes_what_it_could_not_write_before_the_next_root_version) {
