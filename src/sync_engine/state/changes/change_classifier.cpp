@@ -15,6 +15,7 @@ struct change_classifier::slice {
     explicit slice(const sync_folder& folder) : disk(folder) {}
 
     disk_view disk;
+    std::vector<task> records; // as they were before
     std::vector<path_key> removed;
     std::vector<local_entry> changed;
     std::vector<path_key> changed_keys;
@@ -38,10 +39,15 @@ change_classifier::outcome change_classifier::classify_slice() {
         if (records_.front().is_scanned != now.result.is_scanned) break;
         task next = std::move(records_.front());
         records_.pop_front();
+        now.records.push_back(next);
         if (!examine(std::move(next), now)) break;
     }
+    // What was seen without the root counts for nothing, and a scan does not repeat what notices have said.
+    if (!now.records.empty() && !is_root_known_()) {
+        records_.insert(records_.begin(), now.records.begin(), now.records.end());
+        return {.is_root_missing = true};
+    }
     if (now.keys.empty()) return std::move(now.result);
-    if (!is_root_known_()) return {.is_root_missing = true};
     confirm_removals(now);
     store(now);
     return std::move(now.result);

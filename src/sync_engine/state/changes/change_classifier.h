@@ -21,7 +21,7 @@ class change_classifier {
 public:
     // What one slice has found. Its records all came from scans, or all from notices.
     struct outcome {
-        bool is_root_missing = false; // then nothing was stored, and the records are lost
+        bool is_root_missing = false; // then nothing was stored, and the records are kept
         bool is_scanned = false;
         std::vector<path_key> changed;       // what is below a removed folder comes before it
         std::u16string left_out;             // the first path that is, or empty

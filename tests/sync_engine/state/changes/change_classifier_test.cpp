@@ -147,8 +147,6 @@ TEST_F(classified_changes, believe_in_a_removal_only_when_it_is_confirmed) {
     add_node(u"/p/c", dir_flag::file, true);
     put(on_disk::folder);
     const auto path = folder_.native() / "p";
-    is_root_known_ = [] { return false; };
-    EXPECT_THAT(classify({{.path = u"/p/c"}}), IsEmpty());
     is_root_known_ = [&] {
         std::filesystem::remove(path);
         put(on_disk::link);
@@ -160,6 +158,26 @@ TEST_F(classified_changes, believe_in_a_removal_only_when_it_is_confirmed) {
     std::filesystem::remove(path);
     put(on_disk::folder);
     EXPECT_THAT(classify({{.path = u"/p/c"}}), ElementsAre("-/p/c"));
+}
+
+// A scan would not send the file again, since its change still waits.
+TEST_F(classified_changes, wait_while_the_root_is_missing) {
+    put(on_disk::same_file);
+    file_util::file_info info;
+    EXPECT_TRUE(file_util::get_file_info(folder_.folder().make_local_path(u"/p"), info));
+    add_node(known::pending_file, info.last_modified);
+    const auto away = folder_.native().parent_path() / "away";
+    for (const bool is_made_anew : {false, true}) {
+        std::filesystem::rename(folder_.native(), away);
+        if (is_made_anew) std::filesystem::create_directory(folder_.native());
+        is_root_known_ = [] { return false; };
+        classifier_.add({{.path = u"/p"}});
+        EXPECT_TRUE(classifier_.classify_slice().is_root_missing);
+        std::filesystem::remove(folder_.native());
+        std::filesystem::rename(away, folder_.native());
+        is_root_known_ = [] { return true; };
+        EXPECT_THAT(classify({}), ElementsAre("+/p"));
+    }
 }
 
 } // namespace
