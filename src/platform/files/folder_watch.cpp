@@ -88,13 +88,23 @@ public:
     bool add(std::string_view folder, if_link its_path) {
         const auto place = locate(folder);
         if (!place) return false;
-        const std::uint32_t events = watched_events | (its_path == if_link::refuse ? IN_DONT_FOLLOW : 0);
         const std::lock_guard hold(lock_);
-        const int id = add_watch(events_.get(), place->folder(), place->name(), events);
+        const int id = watch(*place, its_path);
         if (id < 0) return report(errno == ENOSPC ? too_many_open_files : file_error(errno));
         unused_.erase(id);
         end(folders_.place(id, without_end_separator(folder)));
         return true;
+    }
+
+    bool is_replaced(std::string_view folder, if_link its_path) {
+        const auto place = locate(folder);
+        if (!place) return false;
+        const std::lock_guard hold(lock_);
+        const int id = watch(*place, its_path); // the same one, if the folder is watched
+        if (id < 0) return false;
+        const std::string* const known = folders_.path_of(id);
+        if (!known) end({id});
+        return !known || *known != without_end_separator(folder);
     }
 
     void remove(std::string_view folder) {
@@ -119,6 +129,12 @@ public:
     }
 
 private:
+    // Returns the id of the folder's watch, or -1 with errno set.
+    int watch(const native_place& place, if_link its_path) {
+        const std::uint32_t events = watched_events | (its_path == if_link::refuse ? IN_DONT_FOLLOW : 0);
+        return add_watch(events_.get(), place.folder(), place.name(), events);
+    }
+
     void convert(const inotify_event& event, notice_list& found) {
         if (event.mask & IN_Q_OVERFLOW) {
             renames_.clear();
@@ -180,6 +196,10 @@ folder_watch::~folder_watch() = default;
 
 bool folder_watch::add(std::string_view folder, if_link its_path) {
     return queue_ ? queue_->add(folder, its_path) : report(too_many_open_files);
+}
+
+bool folder_watch::is_replaced(std::string_view folder, if_link its_path) {
+    return queue_ && queue_->is_replaced(folder, its_path);
 }
 
 void folder_watch::remove(std::string_view folder) {

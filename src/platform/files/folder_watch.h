@@ -41,12 +41,14 @@ public:
     folder_watch();
     ~folder_watch();
 
-    // add() and remove() may be called from any thread, take() from one at a time. Paths are compared as
-    // written.
+    // take() may be called from one thread at a time, the others from any. Paths are compared as written.
 
     // Watches a folder. Fails with too_many_open_files if the system allows no more watches, with
     // path_not_found if it is not a folder, and with file_not_found or path_not_found if it is missing.
     bool add(std::string_view folder, if_link its_path = if_link::refuse);
+    // Returns true if there is a folder at this path that is not the one that was added, as after its volume
+    // was mounted anew. Nothing reports what happens in it until it is added.
+    bool is_replaced(std::string_view folder, if_link its_path = if_link::refuse);
     // Ends the watches of a folder and of all below it.
     void remove(std::string_view folder);
 

@@ -145,6 +145,22 @@ TEST_F(folder_watches, keep_a_folder_that_was_added_before_its_rename_is_read) {
     EXPECT_THAT(take(), ElementsAre("appeared b/file", "closed b/file"));
 }
 
+TEST_F(folder_watches, know_when_another_folder_is_at_the_path) {
+    watch({"", "a"});
+    EXPECT_FALSE(watched.is_replaced(path("a")));
+    move("a", "b");
+    EXPECT_FALSE(watched.is_replaced(path("a"))); // nothing is there
+    fs::create_directory(at("a"));
+    EXPECT_TRUE(watched.is_replaced(path("a")));
+    take();
+    scratch.write("a/file");
+    EXPECT_THAT(take(), IsEmpty());
+    watch({"a"});
+    EXPECT_FALSE(watched.is_replaced(path("a")));
+    scratch.write("a/other");
+    EXPECT_THAT(take(), ElementsAre("appeared a/other", "closed a/other"));
+}
+
 // Whoever adds a folder may be ahead of the notices or behind them.
 TEST_F(folder_watches, follow_folders_that_change_places) {
     const struct {

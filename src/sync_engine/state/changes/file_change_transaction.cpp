@@ -33,7 +33,7 @@ text_id text_of(scan_problem what) {
 file_change_transaction::file_change_transaction(const sync_folder& folder, SyncDatabase& database,
                                                  sync_state& state, problem_notices& notices,
                                                  change_listener& listener, std::uint32_t scan_period)
-    : database_(database), state_(state), listener_(listener), notices_(notices),
+    : folder_(folder), database_(database), state_(state), listener_(listener), notices_(notices),
       classifier_(
           folder, state, [this] { return root_.is_known(); },
           [this](const std::vector<path_key>& keys) { listener_.cancel_transfers(keys); }),
@@ -83,7 +83,14 @@ void file_change_transaction::update_root() {
     if (is_taken) drop_unstored_nodes();
     const bool was_present = std::exchange(is_present_, found != sync_root::finding::missing);
     tell_if_missing();
-    if (is_present_ && (!was_present || is_taken || journal_ == journal_state::unread)) start_scan();
+    if (is_present_ && (!was_present || is_taken || journal_ == journal_state::unread || is_root_unwatched()))
+        start_scan();
+}
+
+// Returns true if the root's watch has ended with its volume, which was mounted anew before anybody looked.
+bool file_change_transaction::is_root_unwatched() {
+    return !scan_.is_scanning_all() &&
+           watch_.is_replaced(folder_.root().utf8(), platform::folder_watch::if_link::follow);
 }
 
 // Posted, because the listener may not exist completely yet.

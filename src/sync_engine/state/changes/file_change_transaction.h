@@ -62,6 +62,7 @@ private:
 
     void post_records(std::vector<change_record> records, bool is_noticed);
     void update_root();
+    bool is_root_unwatched();
     void tell_if_missing();
     void start_scan();
     void drop_unstored_nodes();
@@ -72,6 +73,7 @@ private:
     void hand_over();
     void submit(const std::vector<path_key>& keys);
 
+    const sync_folder& folder_;
     SyncDatabase& database_;
     sync_state& state_;
     change_listener& listener_;

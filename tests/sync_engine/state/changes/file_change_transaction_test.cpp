@@ -190,6 +190,20 @@ TEST(watched_folders, remove_nothing_while_the_root_is_missing) {
     EXPECT_THAT(folder.waiting(), ElementsAre("+/b", "-/a"));
 }
 
+// Nobody sees that the volume was gone, but the notices have ended with it.
+TEST(watched_folders, are_scanned_when_their_volume_was_mounted_anew) {
+    const small_volume volume("ext4");
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    std::filesystem::create_directory(volume.native() / "root");
+    synced_folder folder(volume.path("root"));
+    folder.run([&] {
+        while (!volume.remount()) usleep(1000); // somebody may still have it open
+    });
+    folder.run_shell("rm a; echo more >> d/x");
+    folder.wait_until([&] { return folder.is_handed_over(u"/a") && folder.is_handed_over(u"/d/x"); });
+    EXPECT_THAT(folder.changes_after("echo 1 > n"), ElementsAre("+/d/x", "+/n", "-/a"));
+}
+
 TEST(watched_folders, take_a_copy_for_new_at_a_start_only) {
     synced_folder folder;
     folder.run_shell("cp -a . ../copy; rm ../copy/a; mv $PWD ../away; mv ../copy ../root");
