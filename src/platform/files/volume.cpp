@@ -4,6 +4,7 @@
 #include "platform/internal/descriptor.h"
 #include "platform/internal/errno_table.h"
 
+#include <algorithm>
 #include <fstream>
 #include <sys/vfs.h>
 
@@ -21,6 +22,14 @@ std::string file_system_name(const std::string& type, std::uint64_t blocks) {
     if (type == "ntfs" || type == "ntfs3") return "NTFS";
     if (type == "hfs" || type == "hfsplus") return "HFS";
     return type;
+}
+
+// Returns true for the type of a volume that lies on another computer, or that a program provides. Through
+// "fuseblk" a program provides a disk's file system, which nobody else can change.
+bool is_shared_type(std::string_view type) {
+    constexpr std::string_view shared[] = {"9p",  "afs",  "ceph", "cifs",   "coda",    "fuse",
+                                           "nfs", "nfs4", "smb3", "vboxsf", "virtiofs"};
+    return type.starts_with("fuse.") || std::ranges::find(shared, type) != std::end(shared);
 }
 
 // Returns the type of a mounted file system, from a line such as "36 35 98:0 /root /mnt rw,noatime master:1 -
@@ -58,7 +67,9 @@ std::optional<volume_info> get_volume_info(std::string_view path) {
     }
     const std::uint64_t block = volume.f_frsize ? volume.f_frsize : volume.f_bsize;
     volume_info info;
-    info.file_system = file_system_name(type_of_mount(status.stx_mnt_id), volume.f_blocks);
+    const std::string type = type_of_mount(status.stx_mnt_id);
+    info.file_system = file_system_name(type, volume.f_blocks);
+    info.is_shared = is_shared_type(type);
     info.serial_number = static_cast<std::uint32_t>(volume.f_fsid.__val[0] ^ volume.f_fsid.__val[1]);
     info.free_space = volume.f_bavail * block;
     info.total_space = volume.f_blocks * block;

@@ -10,6 +10,7 @@ namespace platform {
 
 struct volume_info {
     std::string file_system;     // "ext4", "NTFS", "FAT32", ...
+    bool is_shared = false;      // others may change it, and folder_watch does not report that
     std::uint32_t serial_number; // stable until the file system is formatted again
     std::uint64_t free_space;    // bytes available to this user
     std::uint64_t total_space;

@@ -265,6 +265,7 @@ TEST(volume, is_found_for_existing_and_missing_paths) {
     EXPECT_FALSE(volume->file_system.empty());
     EXPECT_GT(volume->total_space, 0);
     EXPECT_LE(volume->free_space, volume->total_space);
+    EXPECT_FALSE(volume->is_shared);
     EXPECT_EQ(get_volume_info("Z:\\proc\\self")->file_system, "proc");
 }
 

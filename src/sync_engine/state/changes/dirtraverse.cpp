@@ -1,6 +1,7 @@
 #include "sync_engine/state/changes/dirtraverse.h"
 
 #include "platform/error.h"
+#include "platform/files/volume.h"
 #include "sync_engine/base/text.h"
 #include "sync_engine/state/changes/disk_view.h"
 #include "sync_engine/state/paths/path_filter.h"
@@ -28,6 +29,11 @@ struct names_equal {
         return std::ranges::equal(a, b, chars_equal_ignoring_case);
     }
 };
+
+bool is_shared(const std::string& root) {
+    const auto volume = platform::get_volume_info(root);
+    return volume && volume->is_shared;
+}
 
 std::u16string join(const std::u16string& folder, std::u16string_view name) {
     std::u16string path = folder;
@@ -101,8 +107,11 @@ void dirtraverse::run() {
     const platform::handle events[] = {stop_event(), wake_.get()};
     while (platform::wait_any(events).index != 0) {
         while (const auto next = next_job()) {
+            const std::uint64_t start = platform::tick64();
             perform(*next);
             if (is_stopping()) return;
+            const std::uint64_t end = platform::tick64();
+            unwatched_due_ = std::max(unwatched_due_, end + (end - start));
             if (next->what != task::scan_unwatched) --pending_;
         }
     }
@@ -114,6 +123,7 @@ void dirtraverse::perform(const job& next) {
     case task::load: return load();
     case task::scan: return walk(next.path, next.is_renamed);
     case task::scan_unwatched: {
+        if (platform::tick64() < unwatched_due_) return;
         std::unique_lock guard(lock_);
         const std::set<std::u16string> paths = std::exchange(later_, {});
         guard.unlock();
@@ -183,6 +193,7 @@ void dirtraverse::scan_folder(place folder) {
         note_problem(scan_problem::unwatched, folder.path);
         remember();
     }
+    if (folder.path == u"/" && is_shared(local)) remember();
     if (!listing->complete()) note_problem(scan_problem::unnameable, folder.path);
 
     folder_content content = read(folder.path, *listing);

@@ -43,7 +43,7 @@ protected:
 // points nor anything else that is not synced.
 //
 // Each scan reports only the first problem of a kind. Folders that cannot be watched or read are remembered
-// for scan_unwatched(). Any thread may ask for a scan.
+// for scan_unwatched(), and so is the root of a volume that others may change. Any thread may ask for a scan.
 class dirtraverse final : private plugin_support::thread {
 public:
     dirtraverse(const sync_folder& folder, SyncDatabase& database, sync_state& state,
@@ -56,7 +56,8 @@ public:
     void scan_all();
     // Scans what stands at this path. If it was renamed, all files in it count as written.
     void scan(std::u16string path, bool is_renamed = false);
-    // Scans the folders of which there are no notices, and what scan_later() was given.
+    // Scans the folders of which there are no notices, and what scan_later() was given. Does nothing if the
+    // last scan ended less than its own length ago.
     void scan_unwatched();
     void scan_later(std::u16string path);
 
@@ -106,6 +107,8 @@ private:
     const platform::unique_handle wake_ = platform::create_event(platform::reset::automatic);
     std::atomic<std::size_t> pending_ = 0;
     std::atomic<std::size_t> full_scans_ = 0;
+
+    std::uint64_t unwatched_due_ = 0; // the tick from which on the thread may scan these folders
 
     // The scan under way.
     std::vector<place> places_; // still to be listed; the last one comes next

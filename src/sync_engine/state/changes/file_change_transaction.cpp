@@ -71,7 +71,9 @@ void file_change_transaction::on_timeout(std::uint32_t timer_id) {
     switch (timer_id) {
     case timer_hand_over: return hand_over();
     case timer_root: return update_root();
-    case timer_unwatched: return scan_.scan_unwatched();
+    case timer_unwatched:
+        if (is_present_) scan_.scan_unwatched();
+        return;
     }
 }
 
