@@ -75,11 +75,13 @@ bool change_classifier::examine(task next, slice& now) {
     }
     const disk_view::sight& seen = now.disk.look(at.path);
     const bool is_there = seen.what == presence::file || seen.what == presence::folder;
+    const bool is_hidden = seen.what == presence::left_out && !at.is_taken &&
+                           (at.node || now.disk.look(parent_path(at.path)).what == presence::left_out);
+    if (is_hidden || seen.what == presence::unknown) now.result.unknown.push_back(next.path);
     if (seen.what == presence::left_out || (is_there && at.is_taken)) {
         if (now.result.left_out.empty()) now.result.left_out = next.path;
         return true;
     }
-    if (seen.what == presence::unknown) now.result.unknown.push_back(next.path);
     if ((!is_there && seen.what != presence::missing) || at.is_taken) return true;
 
     // What was written may be a hidden file.

@@ -23,9 +23,11 @@ public:
     struct outcome {
         bool is_root_missing = false; // then nothing was stored, and the records are kept
         bool is_scanned = false;
-        std::vector<path_key> changed;       // what is below a removed folder comes before it
-        std::u16string left_out;             // the first path that is, or empty
-        std::vector<std::u16string> unknown; // to be looked at again later
+        std::vector<path_key> changed; // what is below a removed folder comes before it
+        std::u16string left_out;       // the first path that is, or empty
+        // To be looked at again later: what cannot be examined, and what something left out hides, such as a
+        // volume that is mounted over a folder. It may be back without a notice, and its change still wait.
+        std::vector<std::u16string> unknown;
         // Folders that notices have led to, and whose content is still to be scanned. Each may have been
         // hidden until now, by a name that differs only in case.
         std::vector<std::u16string> folders;

@@ -78,11 +78,6 @@ void dirtraverse::scan_unwatched() {
     add({task::scan_unwatched, {}});
 }
 
-void dirtraverse::scan_later(std::u16string path) {
-    const std::lock_guard guard(lock_);
-    later_.insert(std::move(path));
-}
-
 void dirtraverse::add(job next) {
     {
         const std::lock_guard guard(lock_);
@@ -122,24 +117,17 @@ void dirtraverse::perform(const job& next) {
     switch (next.what) {
     case task::load: return load();
     case task::scan: return walk(next.path, next.is_renamed);
-    case task::scan_unwatched: {
+    case task::scan_unwatched:
         if (platform::tick64() < unwatched_due_) return;
-        std::unique_lock guard(lock_);
-        const std::set<std::u16string> paths = std::exchange(later_, {});
-        guard.unlock();
-        for (const std::u16string& path : paths) walk(path, false);
+        for (const std::u16string& path : std::exchange(later_, {})) walk(path, false);
         return;
-    }
-    case task::scan_all: {
-        std::unique_lock guard(lock_);
+    case task::scan_all:
         later_.clear();
-        guard.unlock();
         watch_.remove(folder_.root().utf8());
         walk(u"/", false);
         --full_scans_;
         if (!is_stopping()) listener_.on_scan_done();
         return;
-    }
     }
 }
 
@@ -165,7 +153,7 @@ void dirtraverse::walk(const std::u16string& path, bool is_renamed) {
     if (path != u"/") report(path);
     const presence what = disk_view(folder_).look(path).what;
     if (what == presence::folder) places_.push_back({path});
-    if (what == presence::unknown || what == presence::left_out) scan_later(path);
+    if (what == presence::unknown || what == presence::left_out) later_.insert(path);
     while (!places_.empty() && !is_stopping()) {
         place next = std::move(places_.back());
         places_.pop_back();
@@ -177,7 +165,7 @@ void dirtraverse::walk(const std::u16string& path, bool is_renamed) {
 
 void dirtraverse::scan_folder(place folder) {
     const auto remember = [&] {
-        if (!std::exchange(folder.is_remembered, true)) scan_later(folder.path);
+        if (!std::exchange(folder.is_remembered, true)) later_.insert(folder.path);
     };
     const std::string local = folder_.make_local_path(folder.path).utf8();
     using platform::folder_watch;
@@ -226,7 +214,8 @@ dirtraverse::folder_content dirtraverse::read(const std::u16string& folder,
         if (name == u"." || name == u".." || is_ignored_name(name)) continue;
         const bool is_refused = is_left_out(found.info) || is_reserved_device_name(local.append(name));
         if (is_refused) note_problem(scan_problem::left_out, join(folder, name));
-        if (found.info.is_mount_point) scan_later(join(folder, name)); // nothing reports when it is unmounted
+        if (found.info.is_mount_point)
+            later_.insert(join(folder, name)); // nothing reports when it is unmounted
         auto& entry = content.entries.emplace_back(std::move(name), file_util::file_info(found.info));
         entry.is_left_out = is_refused || !found.has_info;
         content.by_name.emplace(entry.name, &entry);

@@ -56,10 +56,9 @@ public:
     void scan_all();
     // Scans what stands at this path. If it was renamed, all files in it count as written.
     void scan(std::u16string path, bool is_renamed = false);
-    // Scans the folders of which there are no notices, and what scan_later() was given. Does nothing if the
-    // last scan ended less than its own length ago.
+    // Scans the folders of which there are no notices. Does nothing if the last scan ended less than its own
+    // length ago.
     void scan_unwatched();
-    void scan_later(std::u16string path);
 
     // Returns true from scan_all() until on_scan_done() is called for it.
     bool is_scanning_all() const { return full_scans_ > 0; }
@@ -101,14 +100,15 @@ private:
     platform::folder_watch& watch_;
     scan_listener& listener_;
 
-    std::mutex lock_; // of the next two
+    std::mutex lock_; // of the next one
     std::deque<job> jobs_;
-    std::set<std::u16string> later_;
     const platform::unique_handle wake_ = platform::create_event(platform::reset::automatic);
     std::atomic<std::size_t> pending_ = 0;
     std::atomic<std::size_t> full_scans_ = 0;
 
-    std::uint64_t unwatched_due_ = 0; // the tick from which on the thread may scan these folders
+    // The thread's own.
+    std::set<std::u16string> later_;  // what scan_unwatched() asks for
+    std::uint64_t unwatched_due_ = 0; // the tick from which on that may be scanned
 
     // The scan under way.
     std::vector<place> places_; // still to be listed; the last one comes next

@@ -71,10 +71,16 @@ void file_change_transaction::on_timeout(std::uint32_t timer_id) {
     switch (timer_id) {
     case timer_hand_over: return hand_over();
     case timer_root: return update_root();
-    case timer_unwatched:
-        if (is_present_) scan_.scan_unwatched();
-        return;
+    case timer_unwatched: return look_again();
     }
+}
+
+// Looks at all that gives no notice when it changes.
+void file_change_transaction::look_again() {
+    if (!is_present_) return;
+    scan_.scan_unwatched();
+    for (const std::u16string& path : std::exchange(unknown_, {})) classifier_.add({{.path = path}});
+    if (classifier_.pending_count() > 0) classify_soon();
 }
 
 // What was seen while the root was missing counts for nothing, so a root that is back is scanned.
@@ -169,7 +175,7 @@ void file_change_transaction::classify() {
         is_present_ = false;
         return update_root();
     }
-    for (const std::u16string& path : found.unknown) scan_.scan_later(path);
+    unknown_.insert(found.unknown.begin(), found.unknown.end());
     for (std::u16string& path : found.folders) scan_.scan(std::move(path), false);
     if (!found.left_out.empty()) notices_.notify(text_id::not_synced, found.left_out);
     if (found.is_scanned)

@@ -61,6 +61,7 @@ private:
     void on_timeout(std::uint32_t timer_id) override;
 
     void post_records(std::vector<change_record> records, bool is_noticed);
+    void look_again();
     void update_root();
     bool is_root_unwatched();
     void tell_if_missing();
@@ -89,8 +90,9 @@ private:
     bool is_all_scanned_ = false;
     bool is_first_scan_done_ = false;
 
-    bool is_classifying_ = false;   // a call of classify() is on its way
-    std::vector<path_key> noticed_; // changes to hand over when it is quiet
+    std::set<std::u16string> unknown_; // paths to be looked at again
+    bool is_classifying_ = false;      // a call of classify() is on its way
+    std::vector<path_key> noticed_;    // changes to hand over when it is quiet
     std::uint64_t last_batch_ = 0;
     std::uint32_t batches_ = 0;           // since the last time
     std::atomic<std::size_t> posted_ = 0; // records on their way from the threads

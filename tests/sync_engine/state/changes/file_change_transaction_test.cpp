@@ -229,6 +229,21 @@ TEST(watched_folders, go_on_when_an_unreadable_folder_can_be_read_again) {
     EXPECT_THAT(folder.waiting(), ElementsAre("+/d/e/y"));
 }
 
+// An upload gives a file up that has become a link, and has it looked at.
+TEST(watched_folders, go_on_with_changes_that_were_hidden) {
+    synced_folder folder;
+    EXPECT_THAT(folder.changes_after("echo more >> d/x"), ElementsAre("+/d/x"));
+    folder.run_shell("mv d ../d; ln -s ../d d");
+    folder.run([&] {
+        change_listener& uploads = folder;
+        uploads.cancel_transfers({make_path_key(u"/d/x")});
+        folder.changes().look_at(u"/d/x");
+    });
+    folder.wait_for_text("root/d");
+    folder.run_shell("rm d; mv ../d d");
+    folder.wait_until([&] { return folder.is_handed_over(u"/d/x"); });
+}
+
 // Its records never stop, so it is never quiet.
 TEST(watched_folders, hand_over_changes_beside_a_busy_file) {
     synced_folder folder;
