@@ -268,7 +268,12 @@ void download_task_manager::set_installed(download_item& item, const file_util::
 
 void download_task_manager::record_installed() {
     const std::vector<download_item*> installed = items_.select(items_.all, download_state::installed);
-    if (installed.empty() || !engine_.root.flush()) return;
+    if (installed.empty()) return;
+    if (!engine_.root.flush()) {
+        // They may be gone when a volume that was pulled out is back, so they are examined again.
+        for (download_item* const item : installed) retry_later(*item);
+        return;
+    }
     std::vector<installed_entry> entries;
     std::vector<path_key> obsolete;
     for (download_item* const item : installed) {

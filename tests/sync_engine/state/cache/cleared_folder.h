@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <functional>
 
 namespace halvesta {
 
@@ -23,9 +24,13 @@ struct cleared_folder {
 
     std::filesystem::path disk;
     bool is_present = true;
+    std::function<void()> before_look; // at whether the root is present
     const english_texts locale;
     const sync_folder folder;
-    guarded_folder root{folder, [&] { return is_present; }};
+    guarded_folder root{folder, [&] {
+                            if (before_look) before_look();
+                            return is_present;
+                        }};
     cache_file_mgr cache{root};
     path_clearer clearer{root, cache, locale};
 

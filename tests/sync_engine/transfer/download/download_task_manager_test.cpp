@@ -210,6 +210,30 @@ TEST(download_task_manager, does_nothing_while_the_root_is_missing) {
     EXPECT_THAT(rig.folder.names(), ElementsAre("a", "empty", "folder"));
 }
 
+// As when a stick is pulled out while it is flushed. A file that were recorded would count as deleted.
+TEST(download_task_manager, brings_a_file_again_that_was_lost_before_it_was_flushed) {
+    download_rig rig;
+    rig.store({"one"});
+    rig.announce({{"/a", "one"}});
+    bool is_lost = false;
+    rig.run([&] {
+        rig.folder.before_look = [&] {
+            if (!fs::remove(rig.folder.disk / "a")) return;
+            is_lost = true;
+            rig.folder.is_present = false;
+        };
+    });
+    rig.start();
+    rig.wait_until([&] { return is_lost; });
+    rig.run([&] {
+        rig.folder.before_look = nullptr;
+        rig.folder.is_present = true;
+    });
+    rig.next("downloaded 1 /a");
+    EXPECT_EQ(rig.on_disk("/a"), "one");
+    EXPECT_TRUE(rig.is_synced("/a"));
+}
+
 TEST(download_task_manager, waits_for_paths_that_cannot_be_installed) {
     download_rig rig;
     rig.store({"one", "two"});
