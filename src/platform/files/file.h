@@ -75,7 +75,7 @@ std::optional<std::size_t> read_at(handle file, std::uint64_t position, const pa
 bool write_at(handle file, std::uint64_t position, const void* data, std::size_t size);
 bool write_at(handle file, std::uint64_t position, const page_list& memory);
 
-// Blocks until everything written to the file so far is on the disk.
+// Blocks until everything written to the file so far is on the disk, if the file system can do that.
 bool flush(handle file);
 
 // Sets the file's size. Growing reserves the space, so a full disk fails here (disk_full) and not at a later

@@ -1,6 +1,7 @@
 #include "platform/files/internal/file_object.h"
 
 #include "platform/error.h"
+#include "platform/files/internal/name_change.h"
 #include "platform/internal/errno_table.h"
 
 #include <algorithm>
@@ -193,7 +194,7 @@ transfer_result file_object::write(std::uint64_t position, const page_list& memo
 // Holds no lock while it syncs: that can take many seconds, and touches no caller's memory.
 std::uint32_t file_object::flush() {
     if (const auto running = join_transfers(); closed_) return operation_aborted;
-    return fsync(file_.get()) == 0 ? no_error : file_error(errno);
+    return flush_opened(file_.get());
 }
 
 std::uint32_t file_object::resize(std::uint64_t size) {

@@ -54,11 +54,15 @@ std::uint32_t rename_claimed(entry_name from, entry_name to, if_exists existing)
     return result_of(renameat(from.folder, from.name, to.folder, to.name));
 }
 
+std::uint32_t flush_opened(int descriptor) {
+    if (fsync(descriptor) == 0) return no_error;
+    const bool cannot_flush = errno == EINVAL || errno == EOPNOTSUPP;
+    return cannot_flush ? no_error : file_error(errno);
+}
+
 std::uint32_t flush_name(const native_place& place) {
     const unique_descriptor folder = place.open_parent(O_RDONLY);
-    if (!folder) return file_error(errno);
-    // Some file systems cannot flush folders.
-    return fsync(folder.get()) == 0 || errno == EINVAL ? no_error : file_error(errno);
+    return folder ? flush_opened(folder.get()) : file_error(errno);
 }
 
 } // namespace platform

@@ -19,6 +19,9 @@ std::uint32_t rename_entry(entry_name from, entry_name to, if_exists existing);
 // Renames without asking the share table, for a caller that holds the claims on both files itself.
 std::uint32_t rename_claimed(entry_name from, entry_name to, if_exists existing);
 
+// Flushes an open file or folder, if its file system can do that.
+std::uint32_t flush_opened(int descriptor);
+
 // Flushes the folder that holds the name, so that the name survives a power cut.
 std::uint32_t flush_name(const native_place& place);
 
