@@ -1,11 +1,13 @@
-"""Disks that are full, folders that cannot be written, and roots that vanish: nothing is lost, and syncing goes on."""
+"""Disks that are full or lose their power, folders that cannot be written, and roots that vanish: nothing is lost, and
+syncing goes on.
+"""
 
 import contextlib
 import shutil
 import subprocess
 
 from edits import CHUNK, make_tree, write
-from mounts import enter_own_mounts, mount, mount_again, unmount
+from mounts import Disk, enter_own_mounts, mount, mount_again, unmount
 from sync_test import WARNING, main
 from team import STATUS_PERIOD, TeamTest
 from test_left_out import AS_ORDINARY_USER
@@ -81,6 +83,33 @@ class FullDatabases(TeamTest):
         self.other.start()
         self.team.rest()
         self.assertEqual(self.team.expect_equal().keys(), {path for path in tree if path.startswith("/tree")})
+
+
+class PowerCut(TeamTest):
+    def prepare(self):
+        if not enter_own_mounts():
+            self.skipTest("mounts a volume, which needs root")
+        self.disk = self.closed_later(Disk(self.one.folder))
+
+    def test_right_after_files_were_synced(self):
+        """The databases are on another disk, and know of them all."""
+        folder = self.one.folder
+        for name in "written over", "saved":
+            write(folder / name)
+        self.team.rest()
+        with open(folder / "written over", "r+b") as file:
+            file.write(b"new")
+        write(folder / "~$new")
+        (folder / "~$new").rename(folder / "saved")
+        make_tree(folder / "tree")
+        (folder / "empty").touch()
+        self.team.rest()
+        synced = self.team.expect_equal()
+        self.one.kill()
+        self.disk.fail()
+        self.one.start()
+        self.team.rest()
+        self.assertEqual(self.team.expect_equal(), synced)
 
 
 class VanishingRoot(VolumeTest):

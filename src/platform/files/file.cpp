@@ -6,6 +6,7 @@
 #include "platform/internal/errno_table.h"
 
 #include <cerrno>
+#include <fcntl.h>
 
 namespace platform {
 namespace {
@@ -97,6 +98,12 @@ bool write_at(handle file, std::uint64_t position, const void* data, std::size_t
 bool flush(handle file) {
     const auto object = find<file_object>(file);
     return object && report(object->flush());
+}
+
+void begin_flush(handle file, std::uint64_t position, std::size_t size) {
+    if (const auto object = find<file_object>(file))
+        sync_file_range(object->descriptor(), static_cast<off_t>(position), static_cast<off_t>(size),
+                        SYNC_FILE_RANGE_WRITE);
 }
 
 bool resize(handle file, std::uint64_t size) {

@@ -78,6 +78,9 @@ bool write_at(handle file, std::uint64_t position, const page_list& memory);
 // Blocks until everything written to the file so far is on the disk, if the file system can do that.
 bool flush(handle file);
 
+// Begins to write a part of the file to the disk, so that many files can share the work of a flush.
+void begin_flush(handle file, std::uint64_t position, std::size_t size);
+
 // Sets the file's size. Growing reserves the space, so a full disk fails here (disk_full) and not at a later
 // write. On failure the file keeps its old size.
 bool resize(handle file, std::uint64_t size);

@@ -13,7 +13,8 @@ hash_request request_for(const file_node& node) {
             .tag = node.local.action_id,
             .path = node.path,
             .size = static_cast<std::uint64_t>(node.local.size),
-            .mtime = node.local.mtime};
+            .mtime = node.local.mtime,
+            .is_folder = node.is_dir()};
 }
 
 hash_entry entry_of(const hash_result& result) {
@@ -43,9 +44,9 @@ void outgoing_changes::submit_changes(const std::vector<path_key>& keys) {
     for (const path_key& key : keys) {
         const file_node* const node = state_.tree().find(key);
         if (!node || !node->local.is_waiting()) continue;
-        if (!node->has_content())
+        if (node->local.state == local_state::removed)
             commits_.add_pending_change({key, node->local.action_id});
-        else if (node->local.gcid.empty())
+        else if (node->local.gcid.empty() || !node->has_content())
             to_hash.push_back(request_for(*node));
         else
             to_upload.push_back(key);
@@ -76,6 +77,11 @@ void outgoing_changes::on_hash_results(const std::vector<hash_result>& results) 
         if (!node || node->local.action_id != request.tag) continue; // the path has changed again
         switch (result.code) {
         case hash_code::hashed:
+            state_.clear_node_error(request.key);
+            if (!node->has_content()) {
+                commits_.add_pending_change({request.key, request.tag});
+                break;
+            }
             hashed.push_back(entry_of(result));
             known.push_back(request.key);
             break;
@@ -86,7 +92,6 @@ void outgoing_changes::on_hash_results(const std::vector<hash_result>& results) 
     }
     if (hashed.empty()) return;
     state_.store_hash_results(hashed);
-    for (const path_key& key : known) state_.clear_node_error(key);
     submit_changes(known);
     for (const path_key& key : known) owner_.on_content_known(key);
 }

@@ -33,10 +33,10 @@ public:
     // Blocks until all the changes are on the disk, so that they can be recorded. Call it once for a whole
     // batch; after a failure, the next call tries again.
     bool flush();
-
-private:
+    // Has the next flush include the name of a file or folder that somebody else has made.
     void note_change(const file_path& path);
 
+private:
     const sync_folder& folder_;
     const std::function<bool()> is_root_present_;
     std::map<std::u16string, file_path> unflushed_; // the folders with changes, and a changed path in each

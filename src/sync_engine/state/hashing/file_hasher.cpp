@@ -11,6 +11,7 @@ namespace {
 constexpr std::size_t blocks_between_pauses = 50;
 
 bool is_requested_version(const file_util::file_info& found, const hash_request& request) {
+    if (found.is_directory || request.is_folder) return found.is_directory == request.is_folder;
     return found.size == request.size && found.last_modified == request.mtime;
 }
 
@@ -30,7 +31,9 @@ hash_code file_hasher::check_path(const hash_request& request) const {
     switch (what) {
     case presence::missing: return hash_code::unreadable;
     case presence::unknown: return hash_code::locked;
-    case presence::file: return is_requested_version(info, request) ? hash_code::hashed : hash_code::changed;
+    case presence::file:
+    case presence::folder:
+        return is_requested_version(info, request) ? hash_code::hashed : hash_code::changed;
     default: return hash_code::changed;
     }
 }
@@ -38,6 +41,7 @@ hash_code file_hasher::check_path(const hash_request& request) const {
 hash_code file_hasher::hash_file(hash_result& result, const std::function<bool()>& may_continue) {
     const hash_request& request = result.request;
     if (const hash_code before = check_path(request); before != hash_code::hashed) return before;
+    if (request.size == 0) return hash_code::hashed; // so it needs no permission to be read
 
     std::int32_t error = file_util::open_ok;
     const scoped_handle file =
@@ -66,6 +70,7 @@ hash_code file_hasher::hash_chunks(platform::handle file, hash_result& result,
         const std::int32_t bytes = file_util::read_file_at(file, position, buffer_.get(), length);
         if (bytes < 0) return hash_code::unreadable;
         if (static_cast<std::uint32_t>(bytes) < length) return hash_code::changed; // truncated meanwhile
+        platform::begin_flush(file, position, length);
         add_with_pauses({static_cast<const char*>(buffer_.get()), length});
         result.group_hashes.push_back(hasher_.finish());
         if (!may_continue()) return hash_code::cancelled;

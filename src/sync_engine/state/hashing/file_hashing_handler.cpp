@@ -1,6 +1,7 @@
 #include "sync_engine/state/hashing/file_hashing_handler.h"
 
 #include "sync_engine/state/hashing/file_hasher.h"
+#include "sync_engine/state/hashing/flush_hashed.h"
 
 #include <algorithm>
 #include <array>
@@ -119,6 +120,9 @@ void FileHashingHandler::post_held_if_due() {
     const std::uint32_t now = platform::tick();
     if (held_.size() < max_held && now - last_taken_ < quiet_time && now - last_posted_ < max_hold_time)
         return;
+    std::vector<hash_result*> hashed;
+    for (const job_ptr& held : held_) hashed.push_back(&held->result);
+    flush_hashed(folder_, hashed);
     post(std::exchange(held_, {}));
     last_posted_ = now;
 }

@@ -14,8 +14,8 @@ namespace halvesta {
 
 class file_hasher;
 
-// Computes the content ids of files on a thread of its own, in the order in which they are added. Frame
-// thread only.
+// Computes the content ids of files on a thread of its own, in the order in which they are added, and puts
+// files and folders on the disk before it reports them. Frame thread only.
 class FileHashingHandler : private plugin_support::thread {
 public:
     // `on_results` is called on the frame thread: with many hashed files at once, or with one that has
@@ -63,7 +63,7 @@ private:
     const platform::unique_handle queue_event_ = platform::create_event(platform::reset::automatic);
 
     // The hashing thread's own.
-    std::vector<job_ptr> held_; // hashed files, which are posted together
+    std::vector<job_ptr> held_; // hashed, to be flushed and posted together
     std::uint32_t last_taken_ = 0;
     std::uint32_t last_posted_ = 0;
 

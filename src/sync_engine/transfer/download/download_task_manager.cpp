@@ -117,7 +117,11 @@ bool download_task_manager::needs_no_change(download_item& item, const file_node
     const disk_view::sight now = look(node);
     switch (const target_match match = match_target(node, now)) {
     case target_match::different: return false;
-    case target_match::same: set_installed(item, now.info); break;
+    case target_match::same:
+        // A content was flushed when it was hashed.
+        if (item.size() == 0) engine_.root.note_change(engine_.root.folder().make_local_path(node.path));
+        set_installed(item, now.info);
+        break;
     case target_match::out_of_bounds: report_problem(item, node); break;
     case target_match::unhashed:
     case target_match::unknown_edit:
