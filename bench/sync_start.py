@@ -40,7 +40,6 @@ def main():
         empty = synced.memory()
         make_files(synced.folder, FILES, IN_EACH_FOLDER)
         synced.wait_until_synced()
-        version = synced.account.root_version
         for _ in range(ROUNDS):
             synced.stop()
             (found, find_cpu), (started, start_cpu) = time_find(synced.folder), time_start(synced)
@@ -51,8 +50,7 @@ def main():
         before = synced.cpu_seconds()
         time.sleep(IDLE_SECONDS)
         print(f"idle: {(synced.cpu_seconds() - before) / IDLE_SECONDS:.2%} of a core (aim: at most 0.2 %)")
-        synced.account.update()
-        print("commits since the first start:", synced.account.root_version - version)
+        print("paths committed since the first start:", len(synced.account.update()))
     finally:
         synced.close()
 

@@ -102,11 +102,14 @@ class Commands:
 
     def _ping(self, account, reader, _):
         self._session(account, reader)
-        reader.i32()
+        known = reader.i32()
         reader.end()
+        with self._database:
+            version = self._tree.root_version(account)
+            if not self._tree.has_had(account, known):
+                version = min(version, known - 1)  # which tells the client that the service was restored
         # An address other than 0.0.0.0 would send the client to another server, through a new log-in.
-        return (struct.pack(">HIi", Result.OK, 0, self._tree.root_version(account)) + self._space(account)
-                + struct.pack(">I", 1))
+        return (struct.pack(">HIi", Result.OK, 0, version) + self._space(account) + struct.pack(">I", 1))
 
     def _update(self, account, reader, _):
         self._session(account, reader)

@@ -34,6 +34,11 @@ CREATE TABLE IF NOT EXISTS entries (
 CREATE INDEX IF NOT EXISTS entries_by_version ON entries (account, version);
 CREATE INDEX IF NOT EXISTS entries_by_size ON entries (account, size) WHERE NOT removed;
 
+CREATE TABLE IF NOT EXISTS versions (
+    account INTEGER NOT NULL REFERENCES accounts,
+    version INTEGER NOT NULL,      -- a root version that the account has had; lower ones than the first count, too
+    PRIMARY KEY (account, version)) WITHOUT ROWID;
+
 CREATE TABLE IF NOT EXISTS contents (
     account INTEGER NOT NULL REFERENCES accounts,
     id BLOB NOT NULL,

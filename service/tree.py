@@ -1,6 +1,12 @@
-"""The folder of each account: its entries, and the root version that grows with every commit that changes one."""
+"""The folder of each account: its entries, and the root version that grows with every commit that changes one.
+
+The versions tell clients when they must merge, because the service was restored from an older copy. Then it has lost
+versions that they know. So it skips a random number of them each time, in order not to give a lost one to another
+state, and keeps a list of those that it has given.
+"""
 
 import logging
+import secrets
 from dataclasses import dataclass
 
 from contents import NO_CONTENT
@@ -9,6 +15,7 @@ from wire import Refused, Result
 ADDED = 1  # or changed
 REMOVED = 2
 MAX_PATH = 32768
+LAST_VERSION = 2 ** 31 - 1
 
 log = logging.getLogger("commit")
 
@@ -70,8 +77,20 @@ class Tree:
                                   (account.id,)).fetchone()
             return self.used_space(account) - largest + size <= self._switches.quota
 
+    def has_had(self, account, version):
+        """Returns whether the account has had this root version, as far as the service remembers."""
+        current = self.root_version(account)
+        if version >= current:
+            return version == current
+        with self._database as db:
+            nearest, = db.execute("SELECT max(version) FROM versions WHERE account = ? AND version <= ?",
+                                  (account.id, version)).fetchone()
+        return nearest in (version, None)
+
     def changed_since(self, account, version):
         """Returns the latest state of every entry that changed after this root version."""
+        if not self.has_had(account, version):
+            raise Refused(Result.OLD_ROOT_VERSION)
         with self._database as db:
             rows = db.execute("SELECT path, removed, directory, content_id, size FROM entries"
                               " WHERE account = ? AND version > ? ORDER BY key", (account.id, version)).fetchall()
@@ -81,8 +100,9 @@ class Tree:
         """Applies what can be applied; returns a result per change, and whether anything changed."""
         with self._database as db:
             current, used = self._totals(account)
-            if root_version < current:
+            if root_version != current:
                 raise Refused(Result.OLD_ROOT_VERSION)
+            version = current + _random_step(current)
             results, changed = [], False
             for change in changes:
                 try:
@@ -95,12 +115,14 @@ class Tree:
                 if after != before:
                     db.execute("INSERT OR REPLACE INTO entries VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
                                (account.id, key, after.path, after.removed, after.directory, after.content_id,
-                                after.size, current + 1))
+                                after.size, version))
                     used += _space(after) - _space(before)
                     changed = True
             if changed:
                 db.execute("UPDATE accounts SET root_version = ?, used_space = ? WHERE id = ?",
-                           (current + 1, used, account.id))
+                           (version, used, account.id))
+                db.executemany("INSERT OR IGNORE INTO versions VALUES (?, ?)",
+                               ((account.id, current), (account.id, version)))
         return results, changed
 
     def _change(self, db, account, change, free):
@@ -137,6 +159,11 @@ class Tree:
         if content is None:
             raise Refused(Result.CONTENT_MISSING)
         return Entry(change.path, False, False, change.content_id, content.size)
+
+
+def _random_step(version):
+    """Returns 1 to 1024; less as the versions run short, so that they last for tens of millions of commits."""
+    return 1 + secrets.randbelow(1 + (LAST_VERSION - version >> 21))
 
 
 def _space(entry):

@@ -29,6 +29,7 @@ class RunningService:
     def __init__(self, address="127.0.0.1"):
         self.address = address
         self.folder = tempfile.mkdtemp(prefix="service-test-")
+        self._backup = self.folder + "-backup"
         self.start()
 
     def start(self):
@@ -65,9 +66,23 @@ class RunningService:
         self._process.wait()
         self._process.stdout.close()
 
+    def save(self):
+        """Makes a backup of the folder. The service must be down."""
+        shutil.rmtree(self._backup, ignore_errors=True)
+        shutil.copytree(self.folder, self._backup)
+
+    def has_backup(self):
+        return os.path.exists(self._backup)
+
+    def restore(self):
+        """Puts the last backup in place of the folder. The service must be down."""
+        shutil.rmtree(self.folder)
+        shutil.copytree(self._backup, self.folder)
+
     def close(self):
         self.kill()
         shutil.rmtree(self.folder)
+        shutil.rmtree(self._backup, ignore_errors=True)
 
     def log(self):
         with open(self.folder + "/log") as log:

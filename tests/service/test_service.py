@@ -1,5 +1,6 @@
 """The storage service over the wire: accounts, files, changes, restarts, and input that no client sends."""
 
+import contextlib
 import http.client
 import random
 import socket
@@ -192,10 +193,12 @@ class Files(ServiceTest):
              [Result.MALFORMED] * 6, 4),
             ([(3, "/y", 0, old, b"one")], [Result.MALFORMED], 4),
         ]
-        for entries, results, version in cases:
+        versions = {0}
+        for entries, results, changes in cases:
             with self.subTest(entries=entries):
                 self.assertEqual(anna.commit(*entries), results)
-                self.assertEqual(anna.ping()[0], version)
+                versions.add(anna.ping()[0])
+                self.assertEqual(len(versions) - 1, changes)
 
         self.assertEqual(late.commit(added("/late", b"one")), Result.OLD_ROOT_VERSION)
         self.assertEqual(set(late.update()), {"/A/oNE.TXT", "/Ä", "/ä", "/y", "/a"})
@@ -276,9 +279,64 @@ class Files(ServiceTest):
         for client, paths in zip(clients, known):
             paths.update(client.update())
             self.assertEqual(paths, set(everything))  # none was skipped
-            self.assertEqual(client.root_version, 50)
+            self.assertEqual(client.root_version, client.ping()[0])
         clients[0].root_version = 0
         self.assertEqual({path: change[2] for path, change in clients[0].update().items()}, everything)
+
+
+class Versions(ServiceTest):
+    """Which root versions of its clients the service takes for its own."""
+
+    def restart_service(self, meanwhile):
+        self.service.kill()
+        meanwhile()
+        self.service.start()
+
+    def test_versions_that_it_has_lost(self):
+        """It was restored from an older copy, and later goes on beyond the versions that it had."""
+        anna = self.user()
+        given, lost = {0}, set()
+
+        def commit(versions):
+            self.assertEqual(anna.commit((ADD, f"/{anna.root_version}", 1, b"", b"")), [0])
+            versions.add(anna.root_version)
+
+        commit(given)
+        commit(given)
+        self.restart_service(self.service.save)
+        anna.connect()
+        for _ in range(5):
+            commit(lost)
+        self.restart_service(self.service.restore)
+        anna.connect()
+        anna.root_version = max(given)
+        for _ in range(2):
+            known = anna.root_version
+            for anna.root_version in lost - given:  # by chance it may give one again, but hardly all
+                self.assertLess(anna.ping()[0], anna.root_version)
+                self.assertEqual(anna.commit((ADD, "/late", 1, b"", b"")), Result.OLD_ROOT_VERSION)
+            for anna.root_version in given:
+                self.assertEqual(anna.ping()[0], max(given))
+            anna.root_version = known
+            while anna.root_version <= max(lost):
+                commit(given)
+        self.assertFalse(lost <= given)
+
+    def test_versions_from_before_they_were_listed(self):
+        anna = self.user()
+
+        def set_back():
+            with contextlib.closing(sqlite3.connect(self.service.folder + "/service.db")) as db, db:
+                db.execute("DROP TABLE versions")
+                db.execute("UPDATE accounts SET root_version = 7")
+
+        self.restart_service(set_back)
+        anna.connect()
+        for path in "/a", "/b":
+            for anna.root_version in 0, 3, 7:
+                self.assertGreaterEqual(anna.ping()[0], 7)
+                anna.update()
+            self.assertEqual(anna.commit((ADD, path, 1, b"", b"")), [0])
 
 
 class WebSite(ServiceTest):
@@ -303,33 +361,35 @@ class Notice(ServiceTest):
         links[0].keep_alive()
         links[0].keep_alive(3)
 
-        self.assertEqual(boris.commit((ADD, "/b", 1, b"", b"")), [0])
-        self.assertEqual(anna.commit((ADD, "/a", 1, b"", b"")), [0])
-        self.assertEqual(anna.commit((ADD, "/c", 1, b"", b"")), [0])
-        self.assertEqual([link.arrived() for link in links], [{1, 2}, {1, 2}, {1}])
-        links[0].answer(2)
+        def commit(client, path):
+            self.assertEqual(client.commit((ADD, path, 1, b"", b"")), [0])
+            return client.root_version
+
+        hers, (first, last) = {commit(boris, "/b")}, (commit(anna, path) for path in ("/a", "/c"))
+        self.assertEqual([link.arrived() for link in links], [{first, last}, {first, last}, hers])
+        links[0].answer(last)
         links[0].keep_alive()  # so that the answer has been read
-        self.assertEqual(links[1].notice(), 2)  # once more, since it has not answered
+        self.assertEqual(links[1].notice(), last)  # once more, since it has not answered
 
         # After a restart the service still knows which clients to notify.
         self.service.kill()
         self.service.start()
-        self.assertEqual(links[0].notice(), 2)
+        self.assertEqual(links[0].notice(), last)
         links[1].send(11, text(second.session))
-        links[0].answer(2)
+        links[0].answer(last)
         links[0].keep_alive()
         links[1].arrived()
         anna.connect()
-        anna.commit((ADD, "/d", 1, b"", b""))
-        self.assertEqual([link.arrived() for link in links[:2]], [{3}, set()])
+        next_one = commit(anna, "/d")
+        self.assertEqual([link.arrived() for link in links[:2]], [{next_one}, set()])
 
     def test_a_client_that_is_new_or_has_moved_hears_the_current_version(self):
         anna = self.user()
         anna.commit((ADD, "/a", 1, b"", b""))
         for link in self.link(anna), self.link(anna):
             link.keep_alive()
-            self.assertEqual(link.notice(), 1)
-            link.answer(1)
+            self.assertEqual(link.notice(), anna.root_version)
+            link.answer(anna.root_version)
 
 
 class Faults(ServiceTest):
@@ -341,12 +401,12 @@ class Faults(ServiceTest):
         self.assertEqual(anna.commit((ADD, "/a", 1, b"", b"")), Result.OLD_ROOT_VERSION)
         self.assertEqual(anna.update(), {})
 
-        for line, version in (("commit drop x1", 0), ("any cut 20 x1", 1)):
+        for line, is_committed in (("commit drop x1", False), ("any cut 20 x1", True)):
             self.service.switch(line)
             with self.assertRaises((http.client.HTTPException, ConnectionError)):
                 anna.commit((ADD, "/a", 1, b"", b""))
             anna.connect()
-            self.assertEqual(anna.ping()[0], version)
+            self.assertEqual(anna.ping()[0] > 0, is_committed)
         with self.assertRaisesRegex(ValueError, "no such switch"):
             self.service.switch("ping dance")
 

@@ -194,12 +194,12 @@ public:
     }
 
     // Commits a new folder, whose name is also the action's id.
-    void commit_folder(const std::string& name, std::int32_t root_version = 0) {
+    void commit_folder(const std::string& name) {
         const commit_record folder{.action_id = name,
                                    .action = entry_changed,
                                    .is_folder = true,
                                    .path = platform::to_utf16('/' + name)};
-        commit->send({outcomes.session.session_id, "computer", root_version, {folder}});
+        commit->send({outcomes.session.session_id, "computer", 0, {folder}});
     }
 
     const server_address server;

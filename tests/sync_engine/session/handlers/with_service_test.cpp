@@ -112,14 +112,14 @@ TEST(handlers_with_service, go_on_with_queued_commits_after_a_failure) {
     handler_rig rig(service.port());
     ASSERT_EQ(rig.register_and_log_in("anna"), "login ok");
     rig.run([&] {
-        for (const char* name : {"a", "b", "c"}) rig.commit_folder(name);
-        rig.commit_folder("d", 1);
+        for (const char* name : {"a", "b", "c", "d"}) rig.commit_folder(name);
         EXPECT_TRUE(rig.commit->is_pending("a"));
         EXPECT_FALSE(rig.commit->is_pending("b"));
     });
-    for (const char* expected : {"commit a failed", "commit b refused 10301", "commit c", "commit d"})
-        EXPECT_EQ(rig.outcomes.next(), expected);
-    EXPECT_EQ(rig.outcome_of([&] { rig.update->send(rig.outcomes.session.session_id, 0); }), "update of 2");
+    for (const char* expected :
+         {"commit a failed", "commit b refused 10301", "commit c", "commit d refused 10501"})
+        EXPECT_EQ(rig.outcomes.next(), expected); // c has brought a newer root version
+    EXPECT_EQ(rig.outcome_of([&] { rig.update->send(rig.outcomes.session.session_id, 0); }), "update of 1");
 }
 
 TEST(handlers_with_service, ask_why_a_download_fails) {
