@@ -299,8 +299,10 @@ void download_task_manager::record_installed() {
 
 void download_task_manager::finish(download_item& item) {
     contents_.add(*engine_.state.tree().find(item.key()));
-    last_done_ = item.key();
-    ++done_count_;
+    if (installer_.take_placed(item.key())) { // what was there already is no news
+        last_done_ = item.key();
+        ++done_count_;
+    }
     remove(item);
 }
 
@@ -343,6 +345,7 @@ void download_task_manager::finish_if_empty() {
     if (!items_.empty()) return;
     contents_.clear();
     clear_disk_full();
+    installer_.forget_placed();
     if (const std::uint64_t count = std::exchange(done_count_, 0))
         owner_.notify_downloaded(last_done_, count);
 }

@@ -38,7 +38,10 @@ install_result path_installer::make_folder(std::u16string_view path) {
         return parent;
     if (!root_.create_folders(root_.folder().make_local_path(path))) return fail("creating", path);
     const file_node* const node = tree_.find(make_path_key(path));
-    if (node && node->server.state == server_state::none) look_at_(node->key);
+    if (node && node->server.state == server_state::none)
+        look_at_(node->key);
+    else if (node)
+        placed_.insert(node->key);
     failures_.note_success(path);
     return install_result::done;
 }
@@ -60,6 +63,7 @@ install_result path_installer::place_file(const file_node& node, const spare_fil
         return fail("installing", node.path);
     }
     failures_.note_success(node.path);
+    placed_.insert(node.key);
     return install_result::done;
 }
 

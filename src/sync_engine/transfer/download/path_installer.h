@@ -4,6 +4,8 @@
 #include "sync_engine/state/tree/file_tree.h"
 #include "sync_engine/transfer/download/spare_file.h"
 
+#include <unordered_set>
+
 namespace halvesta {
 
 enum class install_result {
@@ -27,6 +29,10 @@ public:
     // Moves the spare file to the node's path. It gets the permissions of the file that it replaces.
     install_result place_file(const file_node& node, const spare_file& spare);
 
+    // Returns true if this path was put in place, and not there already. The next call returns false.
+    bool take_placed(const path_key& key) { return placed_.erase(key) > 0; }
+    void forget_placed() { placed_.clear(); }
+
 private:
     disk_view::sight look(std::u16string_view path) const { return disk_view(root_.folder()).look(path); }
     install_result make_room(std::u16string_view path, const disk_view::sight& now);
@@ -37,6 +43,7 @@ private:
     path_clearer& clearer_;
     const std::function<void(const path_key&)> look_at_;
     path_failure_log failures_;
+    std::unordered_set<path_key, path_key::hash> placed_;
 };
 
 } // namespace halvesta
