@@ -57,7 +57,6 @@ void folder_sync::start_over() {
     commits_.clear();
     remote_.clear();
     downloads_.clear();
-    state_.clear();
     start_parts();
     changes_.rescan();
 }

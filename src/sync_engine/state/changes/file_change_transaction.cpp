@@ -149,7 +149,8 @@ void file_change_transaction::on_loaded(std::optional<std::vector<path_key>> wai
     mailbox_.post([this, waiting = std::move(waiting)]() mutable {
         journal_ = waiting ? journal_state::loaded : journal_state::unread;
         if (waiting) loaded_ = std::move(*waiting);
-        drop_unstored_nodes();
+        // It was emptied while it was read, and the scan may have taken the nodes for valid since.
+        if (state_.tree().has_children(state_.tree().root()) && database_.is_journal_empty()) rescan();
         classify_soon();
     });
 }

@@ -215,6 +215,24 @@ TEST(watched_folders, take_a_copy_for_new_at_a_start_only) {
     folder.run([&] { EXPECT_EQ(folder.database().get_root_version(), 0); });
 }
 
+TEST(watched_folders, are_new_when_the_journal_is_emptied_while_it_is_read) {
+    synced_folder folder;
+    folder.run_shell("seq 5000 | xargs touch");
+    folder.settle();
+    folder.commit();
+    folder.stop();
+    folder.start();
+    usleep(15'000); // it is read in parts, each followed by a pause of 10 ms
+    folder.run([&] {
+        EXPECT_TRUE(folder.database().clear_journal());
+        folder.changes().rescan();
+        usleep(300'000); // the scan goes on with what was read
+    });
+    folder.wait_for_scan();
+    folder.settle();
+    EXPECT_EQ(folder.waiting().size(), 5000 + 8);
+}
+
 TEST(watched_folders, go_on_when_an_unreadable_folder_can_be_read_again) {
     const enforced_permissions enforced; // also for the threads that start now
     synced_folder folder;
