@@ -110,10 +110,11 @@ bool remote_changes::is_acceptable(const server_change& change,
 }
 
 // Returns true if the path is here what it is on the service, or if a local change is on its way there that
-// was made to this very version.
+// was made to this very version. What is new here is so for a removal: it is not what was removed there.
 bool remote_changes::is_done_already(const server_change& change, const file_node& node) const {
-    if (change.kind == entry_removed || node.server.state != server_state::none) return false;
+    if (node.server.state != server_state::none) return false;
     const local_record& local = node.local;
+    if (change.kind == entry_removed) return local.is_pending() && local.details->old_gcid.empty();
     if (local.is_waiting()) return local.details == held_after(change);
     return local.state == local_state::synced && pending_details{local.gcid, local.dir} == held_after(change);
 }
