@@ -76,10 +76,9 @@ void engine_test::pass(std::uint32_t milliseconds) const {
     for (int i = 0; i < 30; ++i) settle(); // one timer fires before each message
 }
 
-void engine_test::wait_for_late_answer(const std::string& request) const {
-    for (int tries = 0;
-         service_.protocol_errors().find(request + ": the answer is late") == std::string::npos;) {
-        if (++tries > 24'000) throw std::runtime_error("no " + request + " has reached the service");
+void engine_test::wait_for_log(const std::string& line) const {
+    for (int tries = 0; service_.protocol_errors().find(line) == std::string::npos;) {
+        if (++tries > 24'000) throw std::runtime_error("the service has not logged \"" + line + '"');
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
 }

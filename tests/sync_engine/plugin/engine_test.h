@@ -42,7 +42,10 @@ protected:
     void pass(std::uint32_t milliseconds) const;
 
     void set_switches(const std::string& lines) const { service_.set_switches(lines); }
-    void wait_for_late_answer(const std::string& request) const;
+    void wait_for_late_answer(const std::string& request) const {
+        wait_for_log(request + ": the answer is late");
+    }
+    void wait_for_log(const std::string& line) const;       // of the service
     void commit_elsewhere(const std::string& folder) const; // as another client of "anna"
 
     // Each returns what the engine's getter gives.

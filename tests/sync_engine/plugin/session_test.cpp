@@ -146,6 +146,18 @@ TEST_F(session, a_failed_update_is_asked_for_again) {
     wait_for_late_answer("update");
 }
 
+// Its late answer would bring the old root version back, and hide what other clients have changed until then.
+TEST_F(session, a_reset_drops_the_update_under_way_and_asks_anew) {
+    start_host();
+    start_syncing();
+    set_switches("update late 600000 x1");
+    commit_elsewhere("/news");
+    wait_for_late_answer("update");
+    set_switches("update error 10100");
+    EXPECT_EQ(engine_->ResetSyncData(), S_OK);
+    wait_for_log("update: 10100");
+}
+
 // No notice tells of the commit, so only a ping that the engine sends by itself leads to the update.
 class unannounced_commit : public session {
 protected:

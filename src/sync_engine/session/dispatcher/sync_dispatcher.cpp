@@ -70,10 +70,18 @@ bool sync_dispatcher::open_account_data(const file_path& folder) {
 
 bool sync_dispatcher::reset_sync_data() {
     const bool forgotten = account_.reset();
-    if (forgotten && sync_) sync_->start_over();
+    if (forgotten) start_over();
     limits_.restore();
     stores_.proxy.restore_from_account();
+    if (forgotten && sync_) updates_.send_ping();
     return forgotten;
+}
+
+// Has the folder merged with the account, now that the journal is empty. The commands under way belong to
+// what it has said: a late update would bring the old version back, and hide what other clients have changed.
+void sync_dispatcher::start_over() {
+    updates_.reset();
+    if (sync_) sync_->start_over();
 }
 
 void sync_dispatcher::login(login_request request) {
