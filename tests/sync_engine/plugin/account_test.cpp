@@ -194,6 +194,34 @@ TEST_F(account, the_journal_is_kept_only_for_its_own_sync_root) {
     EXPECT_EQ(stored_folder(), u"C:\\sync");
 }
 
+// The account of this name on another service has another id.
+TEST_F(account, the_journal_is_kept_only_for_its_own_account_of_the_service) {
+    constexpr const char* foreign = "REPLACE INTO config VALUES ('user_id', '7')";
+    start_host();
+    sign_up();
+    log_in();
+    fill_journal();
+    log_in();
+    EXPECT_EQ(journal(), "1 at version 7");
+    in_file_cache("DELETE FROM config WHERE key = 'user_id'"); // as before ids were stored
+    EXPECT_EQ(journal(), "1 at version 7");
+    in_file_cache(foreign); // opens the account in the session of another
+    EXPECT_EQ(journal(), "0 at version 0");
+
+    stop_host();
+    start_host();
+    ASSERT_EQ(open(u"anna"), S_OK);
+    fill_journal();
+    in_file_cache(foreign);
+    EXPECT_EQ(journal(), "1 at version 7");
+    in_file_cache("CREATE TRIGGER stuck BEFORE DELETE ON file_journal BEGIN SELECT RAISE(FAIL, 'no'); END");
+    engine_->Login(u"anna", u"secret");
+    EXPECT_EQ(log_->next_result(), "result 6");
+    in_file_cache("DROP TRIGGER stuck");
+    log_in();
+    EXPECT_EQ(journal(), "0 at version 0");
+}
+
 TEST_F(account, the_sync_root_stays_if_the_journal_cannot_be_cleared) {
     start_host();
     ASSERT_EQ(open(u"anna"), S_OK);

@@ -59,6 +59,7 @@ bool sync_dispatcher::open_account_data(const file_path& folder) {
     const bool opened = account_.open(folder);
     if (session_.credentials() && !account_.admits(session_.credentials()->user_name)) end_session();
     if (!opened) return false;
+    if (session_.logged_in() && !claim_journal()) end_session();
     limits_.restore();
     stores_.proxy.on_account_opened();
     if (missed_news) {
@@ -75,6 +76,21 @@ bool sync_dispatcher::reset_sync_data() {
     stores_.proxy.restore_from_account();
     if (forgotten && sync_) updates_.send_ping();
     return forgotten;
+}
+
+// Ties the journal to the account that the session belongs to. The one of this name on another service knows
+// nothing of what the journal calls synced, so that is forgotten first. Returns false if it cannot be.
+bool sync_dispatcher::claim_journal() {
+    const std::uint64_t owner = stores_.database.get_user_id();
+    if (owner == session_.user_id()) return true;
+    if (owner != 0) {
+        platform::write_debug_text(
+            "the service has another account of this name: the folder is merged with it");
+        if (!account_.forget_journal()) return false;
+        start_over();
+    }
+    stores_.database.set_user_id(session_.user_id());
+    return true;
 }
 
 // Has the folder merged with the account, now that the journal is empty. The commands under way belong to
@@ -172,6 +188,10 @@ void sync_dispatcher::update_status() {
 // failures, and none of these values is needed to go on.
 void sync_dispatcher::on_logged_in(const login_answer& answer, login_round round) {
     const bool ping = round.wants_ping && account_.started();
+    if (!claim_journal()) {
+        end_session();
+        return status_.notify_sync_result(sync_result::server_error);
+    }
     stores_.database.set_ua(session_.credentials()->user_name);
     stores_.database.set_upsec(session_.credentials()->digest);
     if (sync_) sync_->set_session();

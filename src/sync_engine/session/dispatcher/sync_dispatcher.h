@@ -53,6 +53,7 @@ public:
 
 private:
     void end_session();
+    bool claim_journal();
     void start_over();
     void refresh_transfer_list();
     void notify_paths_changed(const std::vector<std::u16string>& paths);

@@ -25,6 +25,7 @@ constexpr const char* used_space_key = "used_space";
 constexpr const char* total_space_key = "max_space";
 constexpr const char* root_times_key = "root_times"; // two numbers, or else no folder is taken
 constexpr const char* root_birth_key = "root_birth";
+constexpr const char* user_id_key = "user_id";
 
 std::optional<root_times> parse_root_times(std::string_view text) {
     const std::size_t end = text.find(' ');
@@ -46,6 +47,7 @@ struct SyncDatabase::account {
     std::int32_t root_version = 0;
     std::optional<root_times> taken_root;
     time_value root_birth = 0;
+    std::int64_t user_id = 0; // the unsigned id in the same bits
     url_table urls;
 
     bool load_pref_values(store_owner* owner) {
@@ -61,6 +63,7 @@ struct SyncDatabase::account {
             root_version = 0;
         taken_root = parse_root_times(values[root_times_key]);
         if (!string_to_int64(values[root_birth_key], root_birth)) root_birth = 0;
+        if (!string_to_int64(values[user_id_key], user_id)) user_id = 0;
         urls.load(values);
         return true;
     }
@@ -179,6 +182,19 @@ bool SyncDatabase::set_root_times(const std::optional<root_times>& times) {
 time_value SyncDatabase::get_root_birth() const {
     const std::lock_guard guard(lock_);
     return account_ ? account_->root_birth : 0;
+}
+
+std::uint64_t SyncDatabase::get_user_id() const {
+    const std::lock_guard guard(lock_);
+    return account_ ? static_cast<std::uint64_t>(account_->user_id) : 0;
+}
+
+bool SyncDatabase::set_user_id(std::uint64_t id) {
+    const std::lock_guard guard(lock_);
+    const auto value = static_cast<std::int64_t>(id);
+    if (!account_ || !account_->cache_store.set_config(user_id_key, std::to_string(value))) return false;
+    account_->user_id = value;
+    return true;
 }
 
 std::int32_t SyncDatabase::index_of_url(std::string_view url) {

@@ -81,6 +81,10 @@ public:
     // Returns what earlier versions have stored in place of these times, or 0: the folder's own one.
     time_value get_root_birth() const;
 
+    // The id by which the service knows the account whose files the journal describes. 0 if none is stored.
+    std::uint64_t get_user_id() const;
+    bool set_user_id(std::uint64_t id);
+
     // The journal. FileCacheSqlite describes these operations.
     bool write_nodes(std::span<const file_node* const> nodes, store_error_code operation,
                      std::optional<std::int32_t> root_version = std::nullopt);

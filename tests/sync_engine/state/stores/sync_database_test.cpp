@@ -72,6 +72,8 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
     EXPECT_EQ(database_->index_of_url("http://a/"), 0);
     const root_times times{.folder = 13'400'000'000'000'000, .cache = 0};
     EXPECT_TRUE(database_->set_root_times(times));
+    constexpr std::uint64_t user_id = 0xFEDC'BA98'7654'3210;
+    EXPECT_TRUE(database_->set_user_id(user_id));
     EXPECT_TRUE(write({{.key = make_path_key(u"/a"),
                         .path = u"/a",
                         .local = {local_state::pending,
@@ -94,6 +96,7 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
         run_sqlite3(account_ / "filecache.db",
                     "PRAGMA user_version; SELECT *, typeof(value) FROM config; SELECT * FROM file_journal"),
         "1\nroot_version|7|text\nurl_i0|http://a/|blob\nroot_times|13400000000000000 0|text\n"
+        "user_id|-81985529216486896|text\n"
         "1|/a|40a220df9caca082898940de9ed9eef6|{\n\t\"is_dir\" : \"0\",\n\t\"old_gcid\" : \"0a\"\n}"
         "|cd|ef|01;02|0|1|2|3|0|||||||\n");
 
@@ -113,6 +116,7 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
     database_->close();
     ASSERT_TRUE(open());
     EXPECT_EQ(database_->get_root_times(), std::nullopt);
+    EXPECT_EQ(database_->get_user_id(), user_id);
     EXPECT_EQ(row_count(), 0);
     EXPECT_THAT(reports(), IsEmpty());
 }
