@@ -106,7 +106,7 @@ class Commands:
         reader.end()
         with self._database:
             version = self._tree.root_version(account)
-            if not self._tree.has_had(account, known):
+            if known > 0 and (self._switches.take("ping", "old") is not None or not self._tree.has_had(account, known)):
                 version = min(version, known - 1)  # which tells the client that the service was restored
         # An address other than 0.0.0.0 would send the client to another server, through a new log-in.
         return (struct.pack(">HIi", Result.OK, 0, version) + self._space(account) + struct.pack(">I", 1))

@@ -7,6 +7,7 @@ One switch a line:
     WHAT delay MILLISECONDS [xTIMES]  waits before it is carried out
     WHAT late MILLISECONDS [xTIMES]   is carried out at once, which is logged, and its answer is held back
     WHAT drop [xTIMES]                the connection closes, and nothing is carried out
+    ping old [xTIMES]                 is answered as if the service had been restored from an older copy
     WHAT cut BYTES [xTIMES]           it is carried out, but the connection closes after so much of the answer's body
 
 Without a number of times a switch stays on. WHAT is "any", or one of:
@@ -15,11 +16,11 @@ Without a number of times a switch stays on. WHAT is "any", or one of:
 import threading
 
 POINTS = (
-    "getstring", "login", "authcode", "ping", "update", "commit", "check",  # commands
+    "getstring", "login", "authcode", "ping", "update", "commit", "check",  # commands; "old" is only for a ping
     "entry",  # each entry of a commit: only "error"
     "upload", "download", "register", "activation",  # requests beside the commands
     "keep_alive", "notice")  # datagrams: only "drop"
-NEEDS_NUMBER = {"error": True, "delay": True, "late": True, "drop": False, "cut": True}
+NEEDS_NUMBER = {"error": True, "delay": True, "late": True, "drop": False, "cut": True, "old": False}
 
 
 class Switches:

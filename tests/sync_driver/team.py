@@ -98,6 +98,10 @@ class Team:
         for member in self.members:
             member.start(**options)
             member.driver.expect("result", 0)
+        self.open_account()
+
+    def open_account(self):
+        """Reads the account anew from now on: a service that went back no longer knows its last version."""
         self.account = self._opened.enter_context(contextlib.closing(Account(self.service, "anna", "secret")))
 
     def close(self):

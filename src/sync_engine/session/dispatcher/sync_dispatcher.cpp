@@ -93,6 +93,13 @@ bool sync_dispatcher::claim_journal() {
     return true;
 }
 
+bool sync_dispatcher::on_service_went_back() {
+    platform::write_debug_text("the service has an older state of the account: the folder is merged with it");
+    if (!account_.forget_journal()) return false;
+    start_over();
+    return true;
+}
+
 // Has the folder merged with the account, now that the journal is empty. The commands under way belong to
 // what it has said: a late update would bring the old version back, and hide what other clients have changed.
 void sync_dispatcher::start_over() {

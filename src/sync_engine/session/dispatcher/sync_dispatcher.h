@@ -64,6 +64,7 @@ private:
     void on_request_sent() override { update_status(); }
     bool is_committing() const override { return sync_ && sync_->is_committing(); }
     bool apply_update(const update_answer& update) override { return sync_ && sync_->apply_update(update); }
+    bool on_service_went_back() override;
     bool is_between_commands() const override { return !updates_.is_busy(); }
     void on_commit_ended(bool wants_ping) override;
     void on_scan_done() override;

@@ -39,8 +39,8 @@ void update_cycle::want_ping(ping_reason reason) {
 
 void update_cycle::send_owed_ping() {
     if (!owed_ping_ || !can_send()) return;
-    last_ping_ = {session_.session_id(), *std::exchange(owed_ping_, std::nullopt)};
-    ping_handler_.send(session_.session_id(), account_.root_version());
+    last_ping_ = {session_.session_id(), account_.root_version(), *std::exchange(owed_ping_, std::nullopt)};
+    ping_handler_.send(last_ping_.session_id, last_ping_.root_version);
     owner_.on_request_sent();
 }
 
@@ -52,7 +52,12 @@ void update_cycle::on_ping_ok(const ping_answer& response) {
         owner_.set_space(response.total_space, response.used_space);
 
     if (!asks_for_new_login(response)) {
-        if (response.root_version > account_.root_version()) request_update();
+        if (has_gone_back(ping, response.root_version)) {
+            keeps_versions_ = !owner_.on_service_went_back();
+            if (!keeps_versions_) send_ping();
+        } else if (response.root_version > account_.root_version()) {
+            request_update();
+        }
     } else if (ping.session_id == session_.session_id()) {
         session_.begin_login(ping.reason != ping_reason::login);
     } else {
@@ -80,6 +85,14 @@ void update_cycle::repeat_with_new_session(const sent_ping& ping) {
     if (ping.reason != ping_reason::login) send_ping_after_login();
 }
 
+// Compares with the version that the ping carried: the answer to a commit may have brought a newer one since.
+bool update_cycle::has_gone_back(const sent_ping& ping, std::int32_t answered) {
+    if (ping.root_version == 0) return false;
+    if (answered < ping.root_version) return keeps_versions_;
+    keeps_versions_ = true;
+    return false;
+}
+
 void update_cycle::request_update() {
     if (!updates_allowed_ || !can_send()) return;
     if (owner_.is_committing()) {
@@ -96,7 +109,10 @@ void update_cycle::on_commit_ended() {
 
 void update_cycle::on_update_ok(const update_answer& response) {
     owner_.set_space(response.total_space, response.used_space);
-    if (!owner_.apply_update(response)) restart_timer(timer_update_retry, update_retry_delay, false);
+    if (!owner_.apply_update(response))
+        restart_timer(timer_update_retry, update_retry_delay, false);
+    else if (!keeps_versions_ && response.root_version > 0)
+        send_ping();
     send_owed_ping();
 }
 

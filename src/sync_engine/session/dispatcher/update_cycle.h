@@ -23,6 +23,9 @@ public:
         // Records the changes with their root version. Returns false if they must be asked for again.
         virtual bool apply_update(const update_answer& update) = 0;
         virtual void set_space(std::uint64_t total, std::uint64_t used) = 0;
+        // The service was restored from an older copy: it no longer knows the root version that it has given
+        // us. Has the folder merged with the account, and returns false if that must be tried again later.
+        virtual bool on_service_went_back() = 0;
 
     protected:
         ~listener() = default;
@@ -52,6 +55,7 @@ private:
     enum class ping_reason { other, login };
     struct sent_ping {
         std::string session_id;
+        std::int32_t root_version = 0;
         ping_reason reason = ping_reason::other;
     };
 
@@ -60,6 +64,7 @@ private:
     void send_owed_ping();
     void on_ping_refused(std::uint16_t result);
     void repeat_with_new_session(const sent_ping& ping);
+    bool has_gone_back(const sent_ping& ping, std::int32_t answered);
     void request_update();
 
     void on_ping_ok(const ping_answer& response) override;
@@ -74,6 +79,9 @@ private:
     listener& owner_;
 
     bool updates_allowed_ = false;
+    // False from a merge until the service confirms a version that it has given. One that never does must not
+    // cause a merge after the other.
+    bool keeps_versions_ = true;
     bool update_deferred_ = false; // until the commit under way has ended
     std::optional<ping_reason> owed_ping_;
     sent_ping last_ping_;
