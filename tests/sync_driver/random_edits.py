@@ -3,7 +3,7 @@
 import os
 import shutil
 
-from edits import CHUNK, write
+from edits import CHUNK
 
 NAMES = "a", "b", "C", "é"
 LEVELS = 3
@@ -51,8 +51,12 @@ class RandomEdits:
         except (OSError, shutil.Error):
             return False
 
+    def _new_content(self, size):
+        return os.urandom(size)
+
     def _write(self, path, size):
-        write(path, int(size))
+        path.parent.mkdir(parents=True, exist_ok=True)
+        path.write_bytes(self._new_content(int(size)))
 
     def _empty(self, path):
         path.write_bytes(b"")
@@ -65,14 +69,14 @@ class RandomEdits:
     def _save(self, path):
         """As most editors do."""
         beside = path.with_name("new")
-        beside.write_bytes(os.urandom(200))
+        beside.write_bytes(self._new_content(200))
         os.replace(beside, path)
 
     def _save_aside(self, path):
         """As the others do."""
         backup = path.with_name("backup~")
         path.rename(backup)
-        path.write_bytes(os.urandom(300))
+        path.write_bytes(self._new_content(300))
         shutil.rmtree(backup) if backup.is_dir() else backup.unlink()
 
     def _remove(self, path):

@@ -35,8 +35,15 @@ class Computer:
         shutil.copy(self.built / "sync_driver", self.programs)
         for library in *self.built.glob("*.dll"), self.built / "libplatform.so", self.built / "Locales":
             (self.programs / library.name).symlink_to(library)
+        self.service = service
         (self.programs / "i18n_config.ini").write_text(service.client_settings)
         self.set("ping_timer_setting_timeout", ping_period)
+
+    def use(self, service):
+        """Moves to another service from the next start on."""
+        settings = self.programs / "i18n_config.ini"
+        settings.write_text(settings.read_text().replace(self.service.client_settings, service.client_settings))
+        self.service = service
 
     def add_norvek(self):
         """Adds the tray program. It finds its files beside its own, so it must not be a link, nor its launcher."""

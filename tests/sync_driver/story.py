@@ -1,10 +1,15 @@
 """Random stories: several people change one account's files at once, while drivers, service and network fail.
 
-    /usr/bin/python3 tests/sync_driver/story.py [--steps N] [--members N] [--count N] [--jobs N] [SEED...]
+    /usr/bin/python3 tests/sync_driver/story.py [--steps N] [--members N] [--count N] [--jobs N]
+                                                [--kind KIND] [--sticks] [SEED...]
     /usr/bin/python3 tests/sync_driver/story.py --replay FILE
     /usr/bin/python3 tests/sync_driver/story.py --shrink FILE
 
 A story that fails leaves its lines in a file, which can be played again, or shortened while it still fails.
+
+The seed chooses the kind of a story, but for "restored": there the service goes back to a backup, and members move to
+another service and back. With --sticks each sync folder is on a volume of its own, exFAT, NTFS and ext4 in turn, which
+is pulled out and put back.
 """
 
 import argparse
@@ -19,11 +24,16 @@ import tempfile
 import time
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
+from typing import NamedTuple
 
 from random_edits import CHANGES, RandomEdits
+from sticks import Stick, StickEdits, expect_volumes
 from team import CLOCK_RATE, Team
 from trees import CACHE_FOLDER, FOLDER
 
+from client import RunningService
+
+REMOVED_WHILE_OPEN = ".fuse_hidden"  # what some volumes call a file until its last reader closes it
 LONGEST_WAIT = 60  # seconds of the engine's time
 ERRORS = ("ping error 10301", "update error 10301", "commit error 10301", "check error 10906", "upload error 10100",
           "entry error 10905", "download error 10905", "download error 10301")
@@ -31,17 +41,40 @@ FAULTS = ERRORS + tuple(f"{point} {fault}" for point in ("ping", "update", "comm
                         for fault in ("drop", "cut 20", "late 100", "late 1000"))
 # What may happen in a story besides edits and pauses. ALONE changes only one folder, and nothing may ever change that.
 ALONE, FAULTY, DEADLY = KINDS = "alone", "faulty", "deadly"
+RESTORED = "restored"  # what was deleted may come back, but no edit is lost
+
+
+class Plot(NamedTuple):
+    """What the first line of a told story says."""
+
+    kind: str
+    size: int  # the number of members
+    has_sticks: bool
+
+    @classmethod
+    def parse(cls, line):
+        kind, size, *sticks = line.split()
+        return cls(kind, int(size), bool(sticks))
+
+    def __str__(self):
+        return f"{self.kind} {self.size}" + " sticks" * self.has_sticks
+
+    def edits(self, number, *arguments):
+        return StickEdits(number, *arguments) if self.has_sticks else RandomEdits(*arguments)
 
 
 class Story:
     """Plays lines, each a subject and what it does, and judges how they end."""
 
-    def __init__(self, team, kind):
+    def __init__(self, team, plot, sticks, other_service):
         self._team = team
-        self._kind = kind
+        self._kind = plot.kind
         self._names = {str(number): member for number, member in enumerate(team.members)}
-        self._edits = {member: RandomEdits(member.folder, member.outside, None) for member in team.members}
-        self._files = Files()
+        self._edits = {member: plot.edits(number, member.folder, member.outside, None)
+                       for number, member in enumerate(team.members)}
+        self._sticks = dict(zip(team.members, sticks))
+        self._other_service = other_service
+        self._files = Files(has_inodes=not sticks)
         self._written, self._destroyed = set(), set()
         self._paused = set()
         self._is_service_up = True
@@ -60,9 +93,9 @@ class Story:
             if not member.driver:
                 member.start()
                 return True
-        elif what == "kill":
+        elif what in ("kill", "quit"):
             if member.driver:
-                member.kill()
+                getattr(member, what)()
                 self._paused.discard(member)
                 return True
         elif what in ("pause", "resume"):
@@ -70,9 +103,23 @@ class Story:
                 member.driver.say(what)
                 self._paused ^= {member}
                 return True
-        else:
+        elif what == "move":
+            if not member.driver:
+                member.computer.use(self._team.service if self._has_moved(member) else self._other_service)
+                return True
+        elif what in ("plug", "unplug"):
+            if self._has_folder(member) == (what == "unplug"):
+                getattr(self._sticks[member], what)()
+                return True
+        elif self._has_folder(member):
             return self._edit(member, what)
         return False
+
+    def _has_folder(self, member):
+        return not self._sticks or self._sticks[member].is_plugged()
+
+    def _has_moved(self, member):
+        return member.computer.service == self._other_service
 
     def _play_service(self, what):
         if what in ("kill", "start"):
@@ -80,6 +127,14 @@ class Story:
                 return False
             getattr(self._team.service, what)()
             self._is_service_up = what == "start"
+        elif what in ("save", "restore"):
+            if what == "restore" and not self._team.service.has_backup():
+                return False
+            if self._is_service_up:
+                self._team.service.kill()
+            getattr(self._team.service, what)()
+            if self._is_service_up:
+                self._team.service.start()
         elif self._is_service_up:
             self._team.service.switch(what)
         return True
@@ -107,7 +162,16 @@ class Story:
         if not self._is_service_up:
             self._team.service.start()
         self._team.service.switch()
+        self._team.open_account()
+        for stick in self._sticks.values():
+            if not stick.is_plugged():
+                stick.plug()
         for member in members:
+            if self._has_moved(member):
+                if member.driver:
+                    member.quit()
+                    self._paused.discard(member)
+                member.computer.use(self._team.service)
             if not member.driver:
                 member.start()
             elif member in self._paused:
@@ -144,8 +208,10 @@ class Story:
 class Files:
     """Reads folders, and each file's content only once."""
 
-    def __init__(self):
+    def __init__(self, has_inodes):
+        """Some volumes give their files other inode numbers at times."""
         self._known = {}
+        self._has_inodes = has_inodes
 
     def read(self, folder):
         """Returns what identifies each file by its path, with a hash of its content at the end, or FOLDER."""
@@ -156,12 +222,14 @@ class Files:
             for name in folders:
                 found[os.path.relpath(os.path.join(at, name), folder)] = FOLDER
             for name in files:
+                if name.startswith(REMOVED_WHILE_OPEN):
+                    continue
                 found[os.path.relpath(os.path.join(at, name), folder)] = self._identify(os.path.join(at, name))
         return found
 
     def _identify(self, path):
         now = os.stat(path)
-        identity = now.st_ino, now.st_size, now.st_mtime_ns
+        identity = now.st_ino * self._has_inodes, now.st_size, now.st_mtime_ns
         if identity not in self._known:
             content = hashlib.sha1(Path(path).read_bytes()).hexdigest() if now.st_size else None
             if time.time_ns() - now.st_mtime_ns < 50e6:  # it may change again without a trace
@@ -183,38 +251,51 @@ def expect(is_true, message, details=()):
 class Teller:
     """Makes up the lines of a story."""
 
-    def __init__(self, seed, size):
+    def __init__(self, seed, size, kind, has_sticks):
         self._chance = random.Random(seed)
-        self._size = size
-        self.kind = self._chance.choice(KINDS)
-        changes = [change for change in CHANGES if self.kind != ALONE or change != "empty"]
-        self._edits = RandomEdits(None, None, self._chance, changes)
+        drawn = self._chance.choice(KINDS)
+        self.plot = Plot(kind or drawn, size, has_sticks)
+        changes = [change for change in CHANGES if self.plot.kind != ALONE or change != "empty"]
+        self._edits = [self.plot.edits(number, None, None, self._chance, changes) for number in range(size)]
 
     def next_line(self):
-        return self._chance.choice([self._edit] * 6 + [self._wait] * 2 + [self._happen])()
+        kinds = [self._edit] * 6 + [self._wait] * 2 + [self._happen]
+        return self._chance.choice(kinds + [self._plug] * 2 if self.plot.has_sticks else kinds)()
 
-    def _member(self):
-        return 0 if self.kind == ALONE else self._chance.randrange(self._size)
+    def _any_member(self, first=0):
+        return self._chance.randrange(first, self.plot.size)
 
     def _edit(self):
-        return f"{self._member()} {self._edits.draw()}"
+        member = 0 if self.plot.kind == ALONE else self._any_member()
+        return f"{member} {self._edits[member].draw()}"
 
     def _wait(self):
         return f"wait {self._chance.choice((1, 3, 5, 10, 20, LONGEST_WAIT))}"
 
+    def _plug(self):
+        return f"{self._any_member()} plug"
+
     def _happen(self):
-        happenings = [f"{self._chance.randrange(self._size)} {what}" for what in ("pause", "resume", "resume")]
-        if self.kind != ALONE:
+        kind, _, has_sticks = self.plot
+        happenings = [f"{self._any_member()} {what}" for what in ("pause", "resume", "resume")]
+        if kind != ALONE:
             happenings += [f"service {self._chance.choice(FAULTS)} x{self._chance.randint(1, 3)}" for _ in range(3)]
             happenings += ["service kill", "service start", "service start"]
-        if self.kind == DEADLY:
-            happenings += [f"{self._member()} {what}" for what in ("kill", "kill", "start", "start", "start")]
+        if kind == DEADLY:
+            happenings += [f"{self._any_member()} {what}" for what in ("kill", "kill", "start", "start", "start")]
+        elif kind == RESTORED or has_sticks:
+            happenings += [f"{self._any_member(kind == ALONE)} {what}"
+                           for what in ("quit", "quit", "start", "start", "start")]
+        if kind == RESTORED:
+            happenings += ["service save", "service restore"] * 3 + [f"{self._any_member()} move"] * 3
+        if has_sticks:
+            happenings += [f"{self._any_member()} unplug" for _ in range(8)]
         return self._chance.choice(happenings)
 
 
-def tell(seed, steps, size):
-    """Plays a story from a seed; returns its kind and lines, and what is wrong with its end or None."""
-    teller, lines = Teller(seed, size), []
+def tell(seed, steps, size, kind=None, has_sticks=False):
+    """Plays a story from a seed; returns its text, and what is wrong with its end or None."""
+    teller, lines = Teller(seed, size, kind, has_sticks), []
 
     def make_up(story):
         while len(lines) < steps:
@@ -222,19 +303,27 @@ def tell(seed, steps, size):
             if story.play(line):
                 lines.append(line)
 
-    return teller.kind, lines, play(teller.kind, size, make_up)
+    failure = play(teller.plot, make_up)
+    return "\n".join([str(teller.plot), *lines]), failure
 
 
-def replay(kind, size, lines):
-    return play(kind, size, lambda story: [story.play(line) for line in lines])
+def replay(plot, lines):
+    return play(plot, lambda story: [story.play(line) for line in lines])
 
 
-def play(kind, size, tell_story):
-    address = f"127.{os.getpid() >> 16 & 255}.{os.getpid() >> 8 & 255}.{os.getpid() & 255 or 1}"
-    with contextlib.closing(Team(size, address)) as team:
+def play(plot, tell_story):
+    address = f"127.{os.getpid() >> 16 & 127}.{os.getpid() >> 8 & 255}.{os.getpid() & 255 or 1}"
+    if plot.has_sticks:
+        expect_volumes()
+    with contextlib.ExitStack() as opened:
+        team = opened.enter_context(contextlib.closing(Team(plot.size, address)))
+        sticks = [opened.enter_context(contextlib.closing(Stick(member, number)))
+                  for number, member in enumerate(team.members) if plot.has_sticks]
+        other_service = plot.kind == RESTORED and opened.enter_context(
+            contextlib.closing(RunningService(address.replace("127.", "127.1", 1))))
         try:
             team.start()
-            story = Story(team, kind)
+            story = Story(team, plot, sticks, other_service)
             tell_story(story)
             story.end()
             return None
@@ -242,16 +331,17 @@ def play(kind, size, tell_story):
             return f"{type(failure).__name__}: {failure}"
 
 
-def shrink(kind, size, lines):
-    """Leaves out lines as long as the story still fails, first many at once."""
-    count = max(len(lines) // 2, 1)
+def shrink(plot, lines):
+    """Leaves out lines as long as the story still fails in the same way, first many at once."""
+    first, count = None, max(len(lines) // 2, 1)
     while count:
         at = 0
         while at < len(lines):
             fewer = lines[:at] + lines[at + count:]
-            failure = replay(kind, size, fewer)
-            if failure:
-                lines = fewer
+            failure = replay(plot, fewer)
+            way = failure and failure.split(":")[:2]
+            if failure and way == (first or way):
+                first, lines = way, fewer
                 print(f"{len(lines)} lines: {failure.splitlines()[0]}", flush=True)
             else:
                 at += count
@@ -265,6 +355,8 @@ def main():
     parser.add_argument("--members", type=int, default=2)
     parser.add_argument("--count", type=int, default=1)
     parser.add_argument("--jobs", type=int, default=1)
+    parser.add_argument("--kind", choices=(*KINDS, RESTORED))
+    parser.add_argument("--sticks", action="store_true")
     parser.add_argument("--replay", type=Path)
     parser.add_argument("--shrink", type=Path)
     parser.add_argument("seeds", type=int, nargs="*")
@@ -272,25 +364,26 @@ def main():
 
     file = options.replay or options.shrink
     if file:
-        (kind, size), *lines = [line.split() if not number else line
-                                for number, line in enumerate(file.read_text().splitlines())]
+        head, *lines = file.read_text().splitlines()
+        plot = Plot.parse(head)
         if options.shrink:
-            print(*shrink(kind, int(size), lines), sep="\n")
+            print(*shrink(plot, lines), sep="\n")
         else:
-            sys.exit(replay(kind, int(size), lines))
+            sys.exit(replay(plot, lines))
         return
 
     seeds = options.seeds or [int.from_bytes(os.urandom(4), "big") for _ in range(options.count)]
     if len(seeds) == 1:
-        kind, lines, failure = tell(seeds[0], options.steps, options.members)
+        told, failure = tell(seeds[0], options.steps, options.members, options.kind, options.sticks)
         if failure:
-            with tempfile.NamedTemporaryFile("w", prefix=f"story-{seeds[0]}-", suffix=".txt", delete=False) as told:
-                print(f"{kind} {options.members}", *lines, sep="\n", file=told)
-            sys.exit(f"{failure}\nThe story is in {told.name}.")
+            with tempfile.NamedTemporaryFile("w", prefix=f"story-{seeds[0]}-", suffix=".txt", delete=False) as file:
+                print(told, file=file)
+            sys.exit(f"{failure}\nThe story is in {file.name}.")
         return
 
     def run(seed):
-        command = [sys.executable, "-B", __file__, "--steps", str(options.steps), "--members", str(options.members)]
+        command = [sys.executable, "-B", __file__, "--steps", str(options.steps), "--members", str(options.members),
+                   *(["--kind", options.kind] if options.kind else []), *(["--sticks"] if options.sticks else [])]
         ended = subprocess.run([*command, str(seed)], capture_output=True, text=True)
         print(f"seed {seed}: {'passed' if not ended.returncode else 'failed'}\n{ended.stderr}", end="", flush=True)
         return ended.returncode

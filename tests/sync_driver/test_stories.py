@@ -14,9 +14,9 @@ class Stories(unittest.TestCase):
         seeds = [int.from_bytes(os.urandom(4), "big") for _ in range(COUNT)]
         with ThreadPoolExecutor(COUNT) as players:
             told = list(players.map(lambda seed: story.tell(seed, STEPS, MEMBERS), seeds))
-        for seed, (kind, lines, failure) in zip(seeds, told):
+        for seed, (text, failure) in zip(seeds, told):
             with self.subTest(seed=seed, steps=STEPS, members=MEMBERS):
-                self.assertIsNone(failure, "\n".join([f"{kind} {MEMBERS}", *lines]))
+                self.assertIsNone(failure, text)
 
 
 if __name__ == "__main__":
