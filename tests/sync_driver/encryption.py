@@ -4,6 +4,7 @@ import contextlib
 import fcntl
 import os
 import struct
+import subprocess
 
 SET_POLICY, ADD_KEY, REMOVE_KEY = 0x800C6613, 0xC0506617, 0xC0406618  # linux/fscrypt.h
 BY_IDENTIFIER = 2
@@ -22,7 +23,7 @@ class EncryptedFolder:
 
     @contextlib.contextmanager
     def locked(self):
-        os.sync()  # what is not on the disk cannot be locked
+        subprocess.run(["sync", "--file-system", self._volume], check=True)  # only what is on the disk can be locked
         _control(self._volume, REMOVE_KEY, bytearray(struct.pack("II32sI20s", BY_IDENTIFIER, 0, self._key, 0, b"")))
         yield
         self._unlock()
