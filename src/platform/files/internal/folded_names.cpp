@@ -10,6 +10,8 @@
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <mutex>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <sys/vfs.h>
 #include <unordered_map>
 #include <unordered_set>
@@ -62,6 +64,12 @@ private:
     names names_;
 };
 
+// Returns true if the file system is on a disk of its own. A FUSE file system may also lead to a network.
+bool is_on_disk(int folder) {
+    struct stat status;
+    return fstat(folder, &status) == 0 && major(status.st_dev) != 0;
+}
+
 // Returns true if inotify sees every change in this file system; on a network file system it does not.
 bool reports_all_changes(int folder) {
     struct statfs volume {};
@@ -75,6 +83,7 @@ bool reports_all_changes(int folder) {
     case OVERLAYFS_SUPER_MAGIC:
     case MSDOS_SUPER_MAGIC:
     case EXFAT_SUPER_MAGIC: return true;
+    case FUSE_SUPER_MAGIC: return is_on_disk(folder);
     default: return false;
     }
 }
@@ -86,6 +95,9 @@ bool entry_exists(int folder, const std::string& name) {
 // A cache of the names in the most recently used folders. inotify queues each change before the call that
 // made it returns, and the queue is drained before every look-up. So a result is never stale, and a folder
 // that files are being added to is not reread for each of them.
+//
+// There is one exception. Where FUSE ignores case, a folder reports a change only to those who have spelled
+// its path as the change did. But a file is found there as written, before anybody asks for a cached name.
 class folder_cache {
 public:
     std::optional<std::string> find(int folder, const std::string& path, std::string_view name) {
@@ -145,7 +157,7 @@ private:
         if (event.mask & IN_Q_OVERFLOW) return clear();
         const auto folder = folders_.find(event.wd);
         if (folder == folders_.end()) return;
-        if (event.mask & IN_IGNORED) {
+        if (event.mask & (IN_IGNORED | IN_UNMOUNT)) {
             folders_.erase(folder);
             return;
         }
