@@ -166,6 +166,34 @@ TEST(path, is_not_called_missing_while_its_case_changes) {
     }
 }
 
+// A name that changes while its folder is read may be listed neither as it was nor as it is.
+TEST(path, is_not_called_missing_while_its_large_folder_is_read) {
+    const scratch_folder folder;
+    for (int i = 0; i < 5000; ++i) folder.write("a name that fills the buffer " + std::to_string(i));
+    folder.write("file");
+    const auto forget_folder = [&] { // the cache keeps those that were used last
+        for (int i = 0; i < 130; ++i) {
+            const std::string other = 'd' + std::to_string(i);
+            fs::create_directory(folder.native() / other);
+            locate(folder.path(other + "\\none"));
+        }
+    };
+    fs::path name = folder.native() / "file", next = folder.native() / "FILE";
+    for (int round = 0; round < 100; ++round) {
+        forget_folder();
+        std::atomic<bool> ended = false;
+        std::thread reader([&] {
+            do EXPECT_TRUE(get_file_info(folder.path("File"))) << last_error();
+            while (!ended);
+        });
+        std::this_thread::sleep_for(std::chrono::microseconds(20 * round));
+        fs::rename(name, next);
+        ended = true;
+        reader.join();
+        std::swap(name, next);
+    }
+}
+
 // Callers would mistake a file that cannot be found for a deleted one.
 TEST(path, is_not_called_missing_when_descriptors_have_run_out) {
     const scratch_folder scratch;

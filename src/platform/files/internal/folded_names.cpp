@@ -88,13 +88,18 @@ bool reports_all_changes(int folder) {
     }
 }
 
+unique_descriptor open_folder(int folder, const std::string& path, int access) {
+    return unique_descriptor(
+        openat(folder, path.empty() ? "." : path.c_str(), access | O_DIRECTORY | O_CLOEXEC));
+}
+
 bool entry_exists(int folder, const std::string& name) {
     return faccessat(folder, name.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0 || errno != ENOENT;
 }
 
 // A cache of the names in the most recently used folders. inotify queues each change before the call that
-// made it returns, and the queue is drained before every look-up. So a result is never stale, and a folder
-// that files are being added to is not reread for each of them.
+// made it returns, and the queue is drained before every look-up and after a folder was read. So a result is
+// never stale, and a folder that files are being added to is not reread for each of them.
 //
 // There is one exception. Where FUSE ignores case, a folder reports a change only to those who have spelled
 // its path as the change did. But a file is found there as written, before anybody asks for a cached name.
@@ -104,32 +109,16 @@ public:
         const std::lock_guard guard(lock_);
         read_changes();
         const int id = watch(folder, path);
-        if (const auto known = folders_.find(id); known != folders_.end()) {
-            auto remembered = known->second.names.first_match(name);
-            if (!known->second.renaming && (!remembered || entry_exists(folder, path + *remembered))) {
-                known->second.last_use = ++uses_;
+        if (cached_folder* const known = find_current(id, folder, path)) {
+            auto remembered = known->names.first_match(name);
+            if (!remembered || entry_exists(folder, path + *remembered)) {
+                known->last_use = ++uses_;
                 errno = ENOENT;
                 return remembered;
             }
-            folders_.erase(known); // a rename is in progress, so only the disk has the current name
+            folders_.erase(id);
         }
-        const unique_descriptor opened(
-            openat(folder, path.empty() ? "." : path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        name_set names;
-        const bool complete = opened && names.read(opened.get());
-        // An unreadable folder counts as having no match. One that existed a moment ago has been renamed or
-        // deleted.
-        const int reason = complete || errno == EACCES ? ENOENT : errno == ENOENT ? EAGAIN : errno;
-        auto found = names.first_match(name);
-        // The path may refer to another folder since the watch was set.
-        if (complete && id >= 0 && reports_all_changes(opened.get()) && watch(opened.get(), {}) == id) {
-            evict();
-            folders_[id] = {std::move(names), ++uses_};
-        } else if (id >= 0) {
-            inotify_rm_watch(changes_.get(), id);
-        }
-        errno = reason;
-        return found;
+        return find_on_disk(id, folder, path, name);
     }
 
 private:
@@ -138,8 +127,51 @@ private:
     struct cached_folder {
         name_set names;
         std::uint64_t last_use;
-        std::uint32_t renaming = 0; // the cookie of a rename whose new name has not been reported yet
+        std::string renamed = {}; // an old name, while its new one may not have been reported yet
     };
+
+    // Reads the folder, and caches its names if that is possible.
+    std::optional<std::string> find_on_disk(int id, int folder, const std::string& path,
+                                            std::string_view name) {
+        const unique_descriptor opened = open_folder(folder, path, O_RDONLY);
+        name_set names;
+        const bool complete = opened && names.read(opened.get());
+        // An unreadable folder counts as having no match. One that existed a moment ago has been renamed or
+        // deleted.
+        const int reason = complete || errno == EACCES ? ENOENT : errno == ENOENT ? EAGAIN : errno;
+        // The path may refer to another folder since the watch was set.
+        if (complete && id >= 0 && reports_all_changes(opened.get()) && watch(opened.get(), {}) == id) {
+            evict();
+            folders_[id] = {std::move(names), ++uses_};
+            read_changes(); // what was renamed during the reading may have been listed under neither name
+            const cached_folder* const now = find_current(id, folder, path);
+            errno = now ? ENOENT : EAGAIN;
+            return now ? now->names.first_match(name) : std::nullopt;
+        }
+        if (id >= 0) inotify_rm_watch(changes_.get(), id);
+        auto found = names.first_match(name);
+        errno = reason;
+        return found;
+    }
+
+    // Returns the folder if it is cached and its names are current. Otherwise it is no longer cached.
+    cached_folder* find_current(int id, int folder, const std::string& path) {
+        auto known = folders_.find(id);
+        if (known == folders_.end()) return nullptr;
+        if (known->second.renamed.empty()) return &known->second;
+        // A rename locks the folder until both names are reported, and looking up a name that nothing has any
+        // more waits for that lock.
+        const std::string old_name = std::exchange(known->second.renamed, {});
+        const unique_descriptor opened = open_folder(folder, path, O_PATH);
+        const bool has_ended =
+            opened && watch(opened.get(), {}) == id && !entry_exists(opened.get(), old_name);
+        read_changes();
+        known = folders_.find(id);
+        if (known == folders_.end()) return nullptr;
+        if (has_ended && known->second.renamed.empty()) return &known->second;
+        folders_.erase(known);
+        return nullptr;
+    }
 
     // Returns the folder's watch descriptor, which is the same through any path while the folder is watched.
     int watch(int folder, const std::string& path) {
@@ -166,10 +198,8 @@ private:
             known.names.add(event.name);
         else
             known.names.remove(event.name);
-        if (event.mask & IN_MOVED_FROM)
-            known.renaming = event.cookie;
-        else if (event.cookie == known.renaming)
-            known.renaming = 0;
+        // No other change of the folder comes between a rename's two names.
+        known.renamed = event.mask & IN_MOVED_FROM ? event.name : "";
     }
 
     void evict() {
