@@ -17,11 +17,15 @@ class small_volume {
 public:
     static constexpr std::size_t size = 8 << 20;
 
-    // The type is "tmpfs", "ramfs", whose size has no limit, "ext4", or "ntfs", which needs Debian's ntfs-3g.
+    // The type is "tmpfs", "ramfs", whose size has no limit, "ext4", or with Debian's packages "ntfs"
+    // (ntfs-3g) or "exfat" (exfat-fuse and exfatprogs).
     explicit small_volume(const std::string& type, std::size_t bytes = size) : type_(type) {
         const std::string length = std::to_string(bytes);
         std::filesystem::create_directory(native());
-        const std::string make = type == "ext4" ? "mkfs.ext4 -qm0 " : type == "ntfs" ? "mkfs.ntfs -qF " : "";
+        const std::string make = type == "ext4"    ? "mkfs.ext4 -qm0 "
+                                 : type == "ntfs"  ? "mkfs.ntfs -qF "
+                                 : type == "exfat" ? "mkfs.exfat "
+                                                   : "";
         mounted_ =
             has_own_mounts_ &&
             (make.empty()
@@ -51,7 +55,7 @@ public:
 private:
     std::string image() const { return folder_.native() / "image"; }
     bool mount_image() const {
-        const std::string driver = type_ == "ntfs" ? "ntfs-3g" : type_;
+        const std::string driver = type_ == "ntfs" ? "ntfs-3g" : type_ == "exfat" ? "exfat-fuse" : type_;
         return runs("mount -t " + driver + " -o loop " + image() + ' ' + native().string());
     }
     static bool runs(const std::string& command) {

@@ -23,6 +23,7 @@ disk_view::sight disk_view::examine(std::u16string_view path) {
     if (parent != presence::folder) return {parent, {}};
 
     if (const auto info = platform::get_file_info(local.utf8())) {
+        if (former_names_.contains(local.utf8())) return {presence::missing, {}};
         if (is_left_out(*info)) return {presence::left_out, {}};
         if (info->is_locked) return {presence::unknown, {}};
         return {info->is_directory() ? presence::folder : presence::file, file_util::file_info(*info)};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/files/former_names.h"
 #include "sync_engine/base/files/file_util.h"
 #include "sync_engine/state/paths/sync_folder.h"
 
@@ -39,6 +40,7 @@ private:
 
     const sync_folder& folder_;
     std::map<std::u16string, sight, std::less<>> seen_;
+    platform::former_names former_names_;
 };
 
 // Returns true for what is left out, whatever its name: a link, a mount point, and what is neither file nor

@@ -37,6 +37,7 @@ install_result path_installer::make_folder(std::u16string_view path) {
     if (const install_result parent = make_folder(parent_path(path)); parent != install_result::done)
         return parent;
     if (!root_.create_folders(root_.folder().make_local_path(path))) return fail("creating", path);
+    if (look(path).what == presence::missing) return wait_for_name(path);
     const file_node* const node = tree_.find(make_path_key(path));
     if (node && node->server.state == server_state::none)
         look_at_(node->key);
@@ -58,9 +59,9 @@ install_result path_installer::place_file(const file_node& node, const spare_fil
     const bool has_made_room = now.what != presence::missing;
     if (!root_.move(spare.path, target,
                     has_made_room ? platform::if_exists::fail_in_same_case : platform::if_exists::fail)) {
-        // Somebody has just saved a file there.
-        if (platform::last_error() == platform::already_exists) return install_result::try_soon;
-        return fail("installing", node.path);
+        if (platform::last_error() != platform::already_exists) return fail("installing", node.path);
+        if (look(node.path).what == presence::missing) return wait_for_name(node.path);
+        return install_result::try_soon; // somebody has just saved a file there
     }
     failures_.note_success(node.path);
     placed_.insert(node.key);
@@ -82,6 +83,15 @@ install_result path_installer::make_room(std::u16string_view path, const disk_vi
     if (node && is_obsolete(*node) && is_synced_version(*node, now))
         return result_of(clearer_.keep_copy(*node));
     return result_of(clearer_.move_aside(path));
+}
+
+// Something else has the path's name in another case, and the volume does not tell the two apart. It may be
+// about to be removed: others have renamed it.
+install_result path_installer::wait_for_name(std::u16string_view path) {
+    const file_node* const folder = tree_.find(make_path_key(parent_path(path)));
+    if (folder && waits_for_removals(tree_, *folder)) return install_result::try_soon;
+    platform::set_last_error(platform::already_exists);
+    return fail("installing", path);
 }
 
 install_result path_installer::fail(std::string_view action, std::u16string_view path) {

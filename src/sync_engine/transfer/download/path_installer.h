@@ -36,6 +36,7 @@ public:
 private:
     disk_view::sight look(std::u16string_view path) const { return disk_view(root_.folder()).look(path); }
     install_result make_room(std::u16string_view path, const disk_view::sight& now);
+    install_result wait_for_name(std::u16string_view path);
     install_result fail(std::string_view action, std::u16string_view path);
 
     const file_tree& tree_;

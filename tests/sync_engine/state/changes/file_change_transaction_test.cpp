@@ -127,6 +127,18 @@ TEST(watched_folders, leave_out_what_is_neither_file_nor_folder) {
     umount((folder.native() / "f").c_str());
 }
 
+// Such a volume finds a file by its old name, too.
+TEST(watched_folders, take_a_new_capital_letter_for_a_new_name_where_case_is_ignored) {
+    const small_volume stick("exfat");
+    if (!stick) GTEST_SKIP() << "needs root, exfat-fuse and exfatprogs";
+    std::filesystem::create_directory(stick.native() / "root");
+    synced_folder folder(stick.path("root"));
+    folder.changes_after("mkdir ä; echo 1 > ä/1; echo ü > übung");
+    folder.commit();
+    EXPECT_THAT(folder.changes_after("mv -T ä Ä; mv übung Übung; mv a A"),
+                ElementsAre("+/Ä", "+/Ä/1", "+/Übung", "-/ä", "-/ä/1", "-/übung"));
+}
+
 TEST(watched_folders, leave_out_names_that_others_cannot_have) {
     synced_folder folder;
     const std::string long_name(250, 'l');

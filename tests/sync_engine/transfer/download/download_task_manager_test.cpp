@@ -266,6 +266,25 @@ TEST(download_task_manager, waits_for_paths_that_cannot_be_installed) {
     rig.run([&] { as_user.reset(); });
 }
 
+TEST(download_task_manager, waits_for_a_name_that_the_volume_takes_for_another) {
+    const small_volume stick("exfat");
+    if (!stick) GTEST_SKIP() << "needs root, exfat-fuse and exfatprogs";
+    download_rig rig({}, 20, stick.path(""), stick.native());
+    rig.store({"one", "two"});
+    rig.download({{"/übung", "one"}, {"/ä", {}}, {"/ä/a", "one"}});
+    rig.announce({{"/Übung", "two"}, {"/Ä", {}}, {"/Ä/b", "two"}});
+    const std::set<std::string> problems{rig.next("problem"), rig.next("problem"), rig.next("problem")};
+    EXPECT_THAT(problems, ElementsAre("problem /Ä", "problem /Ä/b", "problem /Übung"));
+    EXPECT_EQ(rig.on_disk("/übung"), "one");
+    EXPECT_EQ(rig.on_disk("/ä/b"), "-");
+
+    fs::remove(stick.native() / "übung");
+    fs::remove_all(stick.native() / "ä");
+    rig.next("downloaded");
+    EXPECT_THAT(rig.folder.names(), ElementsAre("Ä", "Übung"));
+    EXPECT_TRUE(rig.is_synced("/Übung") && rig.is_synced("/Ä/b"));
+}
+
 TEST(download_task_manager, moves_a_folder_aside_with_what_is_the_users_own) {
     download_rig rig;
     fs::create_directory(rig.folder.disk / "a");
