@@ -24,10 +24,18 @@ struct download_request {
 
 struct download_result {
     static constexpr std::int32_t disk_full = 10003;
+    static constexpr std::int32_t cannot_write = 10004;
+    static constexpr std::int32_t too_large_for_fat32 = 10010;
+    static constexpr std::int32_t too_large_for_fat16 = 10011;
 
     bool is_complete = false;
-    std::int32_t error = 0; // why it has failed: disk_full, or another code of the download service
+    std::int32_t error = 0; // why it has failed: one of these, or another code of the download service
     file_path path;         // the file that was written; it has another name if the target's was taken
+
+    // Returns true if the volume cannot take the file, however much room it has.
+    bool is_refused_by_volume() const {
+        return error == cannot_write || error == too_large_for_fat32 || error == too_large_for_fat16;
+    }
 };
 
 // How far a download has come.

@@ -174,6 +174,8 @@ void download_task_manager::on_download_ended(download_item& item, const downloa
     } else {
         fail_download(item, "error " + std::to_string(result.error));
         if (result.error == download_result::disk_full) set_disk_full(item);
+        const file_node* const node = queue_.find_node(item);
+        if (result.is_refused_by_volume() && node && engine_.root.is_present()) tell_problem(item, *node);
     }
     if (!is_disk_full_) downloads_.start_next();
 }
@@ -329,6 +331,11 @@ void download_task_manager::report_problem(download_item& item, const file_node&
     retry_later(item);
     if (!engine_.root.is_present()) return; // which explains everything
     if (error == platform::disk_full) return set_disk_full(item);
+    tell_problem(item, node);
+}
+
+// Names the path to the user, but only once.
+void download_task_manager::tell_problem(download_item& item, const file_node& node) {
     engine_.icons.set_states({{node.path, file_state::failed}});
     if (!std::exchange(item.is_problem_told, true)) owner_.notify_problem(node.path);
 }

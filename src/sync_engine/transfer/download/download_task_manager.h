@@ -106,6 +106,7 @@ private:
     void remove(download_item& item);
     void retry_later(download_item& item);
     void report_problem(download_item& item, const file_node& node, std::uint32_t error = 0);
+    void tell_problem(download_item& item, const file_node& node);
     void set_disk_full(const download_item& item);
     void clear_disk_full();
     void finish_if_empty();

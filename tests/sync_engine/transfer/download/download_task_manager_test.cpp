@@ -266,6 +266,26 @@ TEST(download_task_manager, waits_for_paths_that_cannot_be_installed) {
     rig.run([&] { as_user.reset(); });
 }
 
+TEST(download_task_manager, names_a_file_once_that_the_volume_cannot_take) {
+    const small_volume volume("tmpfs");
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    download_rig rig({}, 20, volume.path(""), volume.native());
+    rig.store({"one", "two"});
+    rig.download({{"/a", "one"}});
+    const auto mount_again = [&](unsigned long access) {
+        return mount("", volume.native().c_str(), "", MS_REMOUNT | access, nullptr) == 0;
+    };
+    ASSERT_TRUE(mount_again(MS_RDONLY));
+    rig.announce({{"/b", "two"}});
+    EXPECT_EQ(rig.next("problem"), "problem /b");
+    EXPECT_EQ(rig.icon("/b"), file_state::failed);
+    rig.pass(20'000);
+    EXPECT_THAT(rig.lines(), IsEmpty());
+    ASSERT_TRUE(mount_again(0));
+    rig.next("downloaded 1");
+    EXPECT_EQ(rig.icon("/b"), file_state::synced);
+}
+
 TEST(download_task_manager, waits_for_a_name_that_the_volume_takes_for_another) {
     const small_volume stick("exfat");
     if (!stick) GTEST_SKIP() << "needs root, exfat-fuse and exfatprogs";
