@@ -217,6 +217,7 @@ TEST_F(account, the_journal_is_kept_only_for_its_own_account_of_the_service) {
     in_file_cache("CREATE TRIGGER stuck BEFORE DELETE ON file_journal BEGIN SELECT RAISE(FAIL, 'no'); END");
     engine_->Login(u"anna", u"secret");
     EXPECT_EQ(log_->next_result(), "result 6");
+    EXPECT_EQ(journal(), "1 at version 7"); // a journal without its version would undo the latest edits
     in_file_cache("DROP TRIGGER stuck");
     log_in();
     EXPECT_EQ(journal(), "0 at version 0");

@@ -32,11 +32,6 @@ bool account_data::open(const file_path& folder) {
     return true;
 }
 
-// The version goes first: an empty journal with the old version would never learn of the service's files.
-bool account_data::forget_journal() {
-    return database_.set_root_version(0) && database_.clear_journal();
-}
-
 bool account_data::set_sync_root(const file_path& root) {
     if (root.empty() || (started() && root != started_root_)) return false;
     return root == stored_root() || (reset() && database_.set_norvek_path(root.text()));

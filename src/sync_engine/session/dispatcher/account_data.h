@@ -22,7 +22,7 @@ public:
     bool is_open() const { return database_.is_open(); }
 
     // Forgets all that has been synced. Returns false if that cannot be stored.
-    bool forget_journal();
+    bool forget_journal() { return database_.clear_journal(); }
     // The same for the user, who may mean another folder from now on.
     bool reset() { return forget_journal() && database_.set_root_times(std::nullopt); }
 

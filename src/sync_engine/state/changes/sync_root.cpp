@@ -35,7 +35,7 @@ sync_root::finding sync_root::check(bool is_starting) {
         return finding::known;
     }
     const bool is_free = (!is_any_taken && database_.is_journal_empty()) ||
-                         (is_starting && find_cache_folder() && forget_journal());
+                         (is_starting && find_cache_folder() && database_.clear_journal());
     return is_free && take() ? finding::taken : finding::missing;
 }
 
@@ -81,11 +81,6 @@ std::optional<platform::file_info> sync_root::find_cache_folder() const {
     auto info = platform::get_file_info(cache_path());
     if (info && (!info->is_directory() || info->is_link())) info.reset();
     return info;
-}
-
-// In this order: without the root version, the service sends all its files again.
-bool sync_root::forget_journal() {
-    return database_.set_root_version(0) && database_.clear_journal();
 }
 
 // The times are read after the first write, since that changes them on an overlay file system.

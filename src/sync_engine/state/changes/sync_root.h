@@ -48,7 +48,6 @@ private:
     void keep_current(const root_times& found);
     std::string cache_path() const;
     std::optional<platform::file_info> find_cache_folder() const;
-    bool forget_journal();
     bool take();
 
     const sync_folder& folder_;

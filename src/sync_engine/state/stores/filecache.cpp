@@ -130,7 +130,10 @@ int FileCacheSqlite::delete_journal_rows() {
 }
 
 bool FileCacheSqlite::clear_journal() {
-    return in_transaction(code::cache_clear, [&] { return delete_journal_rows(); });
+    return in_transaction(code::cache_clear, [&] {
+        const int result = delete_journal_rows();
+        return result == SQLITE_OK ? write_config_row(root_version_key, "0") : result;
+    });
 }
 
 bool FileCacheSqlite::clear_all() {

@@ -26,7 +26,9 @@ public:
     // Returns false also if the journal cannot be read.
     bool is_journal_empty();
 
-    // Deletes all rows of the journal, and keeps the values.
+    // Deletes all rows of the journal and sets the root version to 0, in one transaction. An empty journal at
+    // the old version would never learn of the service's files. With its rows, version 0 would hide that the
+    // service was restored from an older copy, whose files would then replace the latest edits.
     bool clear_journal();
     bool clear_all() override;
 

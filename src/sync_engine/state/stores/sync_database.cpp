@@ -156,15 +156,6 @@ std::int32_t SyncDatabase::get_root_version() const {
     return account_ ? account_->root_version : 0;
 }
 
-bool SyncDatabase::set_root_version(std::int32_t version) {
-    const std::lock_guard guard(lock_);
-    if (!account_ || version < 0) return false;
-    if (!account_->cache_store.set_config(FileCacheSqlite::root_version_key, std::to_string(version)))
-        return false;
-    account_->root_version = version;
-    return true;
-}
-
 std::optional<root_times> SyncDatabase::get_root_times() const {
     const std::lock_guard guard(lock_);
     return account_ ? account_->taken_root : std::nullopt;
@@ -232,7 +223,10 @@ bool SyncDatabase::is_journal_empty() {
 }
 
 bool SyncDatabase::clear_journal() {
-    return with_journal(&FileCacheSqlite::clear_journal);
+    const std::lock_guard guard(lock_);
+    if (!account_ || !account_->cache_store.clear_journal()) return false;
+    account_->root_version = 0;
+    return true;
 }
 
 // Posted, because the frame thread may be waiting for this thread or for the lock. A message is refused only

@@ -67,7 +67,6 @@ public:
     bool set_norvek_path(std::u16string_view path);        // not empty
     bool set_ua(std::string_view name);                    // not empty
     bool set_upsec(std::string_view digest);               // an empty one forgets the password
-    bool set_root_version(std::int32_t version);           // not negative
     bool set_space(std::int64_t used, std::int64_t total); // neither negative, and the total not 0
 
     // Returns the index by which journal rows name a URL, 0 to 254, and stores a new URL first. Returns -1 if

@@ -46,6 +46,9 @@ protected:
     bool write(const std::vector<file_node>& nodes) {
         return database_->write_nodes(pointers(nodes), store_error_code::put_local_entries);
     }
+    bool set_root_version(std::int32_t version) {
+        return database_->write_nodes({}, store_error_code::put_local_entries, version);
+    }
     // Returns the number of rows, or nothing if they cannot be read.
     std::optional<std::size_t> row_count() {
         std::vector<file_node> nodes;
@@ -66,9 +69,9 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
     ASSERT_TRUE(open());
     EXPECT_TRUE(database_->set_norvek_path(u"C:\\云") && database_->set_ua("bob") &&
                 database_->set_ua("ann") && database_->set_upsec(digest) &&
-                database_->set_space(0, 5LL << 32) && database_->set_root_version(7));
+                database_->set_space(0, 5LL << 32) && set_root_version(7));
     EXPECT_FALSE(database_->set_norvek_path(u"") || database_->set_ua("") || database_->set_space(1, 0) ||
-                 database_->set_space(-1, 1) || database_->set_root_version(-1));
+                 database_->set_space(-1, 1));
     EXPECT_EQ(database_->index_of_url("http://a/"), 0);
     const root_times times{.folder = 13'400'000'000'000'000, .cache = 0};
     EXPECT_TRUE(database_->set_root_times(times));
@@ -109,7 +112,7 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
 
     ASSERT_TRUE(open());
     EXPECT_EQ(database_->get_upsec(), std::nullopt);
-    EXPECT_EQ(database_->get_root_version(), 7);
+    EXPECT_EQ(database_->get_root_version(), 0);
     EXPECT_EQ(database_->url_of_index(0), "http://a/");
     EXPECT_EQ(database_->get_root_times(), times);
     EXPECT_TRUE(database_->set_root_times(std::nullopt));
@@ -124,7 +127,7 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
 TEST_F(sync_database, forgets_an_account_when_another_is_opened) {
     fs::create_directory(base_.native() / "bob");
     for (const auto& [other, opens] : {std::pair{"bob", true}, {"missing", false}}) {
-        ASSERT_TRUE(open() && database_->set_norvek_path(u"C:\\A") && database_->set_root_version(7));
+        ASSERT_TRUE(open() && database_->set_norvek_path(u"C:\\A") && set_root_version(7));
         EXPECT_EQ(database_->index_of_url("http://a/"), 0);
         EXPECT_TRUE(database_->is_open_in(file_path::from_utf8(base_.path("ANN\\"))));
 
@@ -134,7 +137,7 @@ TEST_F(sync_database, forgets_an_account_when_another_is_opened) {
         EXPECT_EQ(database_->get_root_version(), 0);
         EXPECT_EQ(database_->url_of_index(0), "");
     }
-    EXPECT_FALSE(database_->set_upsec("") || database_->set_root_version(1) || database_->clear_journal() ||
+    EXPECT_FALSE(database_->set_upsec("") || set_root_version(1) || database_->clear_journal() ||
                  row_count() || database_->is_journal_empty() || write(numbered_nodes(0, 1)));
     EXPECT_EQ(database_->index_of_url("http://a/"), -1);
     EXPECT_THAT(reports(), IsEmpty());
@@ -169,17 +172,17 @@ TEST_F(sync_database, changes_no_value_that_a_full_disk_refuses) {
     const small_volume volume("tmpfs", 1 << 20);
     if (!volume) GTEST_SKIP() << "mounting is not allowed here";
     const file_path folder = file_path::from_utf8(volume.path(""));
-    ASSERT_TRUE(database_->open(folder) && database_->set_ua("ann") && database_->set_root_version(7));
+    ASSERT_TRUE(database_->open(folder) && database_->set_ua("ann") && set_root_version(7));
     database_->close();
 
     std::ofstream(volume.native() / "filler") << std::string(1 << 20, 'x');
     ASSERT_TRUE(database_->open(folder));
     EXPECT_FALSE(database_->set_ua("bob"));
-    EXPECT_FALSE(database_->set_root_version(8));
+    EXPECT_FALSE(set_root_version(8));
     EXPECT_EQ(database_->index_of_url("http://a/"), -1);
     EXPECT_EQ(database_->get_ua(), "ann");
     EXPECT_EQ(database_->get_root_version(), 7);
-    EXPECT_THAT(reports(), ElementsAre("full", "31006", "full", "31034", "full", "31028"));
+    EXPECT_THAT(reports(), ElementsAre("full", "31006", "full", "31011", "full", "31028"));
 
     fs::remove(volume.native() / "filler");
     EXPECT_EQ(database_->index_of_url("http://b/"), 0);
