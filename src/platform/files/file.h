@@ -120,6 +120,8 @@ bool delete_file(std::string_view path);
 bool is_open_for_writing(std::string_view path);
 
 // Flushes the folder that holds the path. What was created, moved or deleted there then survives a power cut.
+// Returns true without that if it may not be listed: nobody can flush it then, and most file systems flush a
+// file's name with the file.
 bool flush_folder_of(std::string_view path);
 
 } // namespace platform

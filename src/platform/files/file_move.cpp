@@ -144,7 +144,7 @@ bool delete_file(std::string_view path) {
 
 bool flush_folder_of(std::string_view path) {
     const auto place = locate(path);
-    return place && report(flush_name(*place));
+    return (place && report(flush_name(*place))) || last_error() == access_denied;
 }
 
 } // namespace platform

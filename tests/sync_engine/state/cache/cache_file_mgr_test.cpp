@@ -3,6 +3,7 @@
 #include "framework/loaded_frame.h"
 #include "platform/files/volume.h"
 #include "plugin_support/com/module_frame.h"
+#include "support/enforced_permissions.h"
 #include "support/fast_clock.h"
 #include "support/small_volume.h"
 #include "sync_engine/base/numbers.h"
@@ -121,6 +122,21 @@ TEST(guarded_folder, has_its_changes_on_the_disk_after_a_flush) {
     EXPECT_THAT(names_on_disk(in.disk / "folder"), testing::ElementsAre(testing::StartsWith("b(")));
     ASSERT_EQ(in.kept().size(), 1);
     EXPECT_EQ(content_on_disk(in.kept()[0]), "synced");
+}
+
+// Otherwise it would keep everything that arrives from being recorded.
+TEST(guarded_folder, flushes_despite_a_folder_that_may_not_be_listed) {
+    const scratch_folder scratch;
+    cleared_folder in(scratch.path(), scratch.native());
+    const enforced_permissions rights;
+    const fs::path closed = in.disk / "closed";
+    for (const int mode : {0300, 0}) {
+        fs::remove_all(closed);
+        EXPECT_TRUE(in.root.create_folders(in.folder.make_local_path(u"/closed/a/b")));
+        fs::permissions(closed, static_cast<fs::perms>(mode));
+        EXPECT_TRUE(in.root.flush()) << mode;
+        fs::permissions(closed, fs::perms::owner_all);
+    }
 }
 
 } // namespace
