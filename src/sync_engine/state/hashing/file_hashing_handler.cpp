@@ -122,7 +122,7 @@ void FileHashingHandler::post_held_if_due() {
         return;
     std::vector<hash_result*> hashed;
     for (const job_ptr& held : held_) hashed.push_back(&held->result);
-    flush_hashed(folder_, hashed);
+    if (!flush_hashed(folder_, hashed, [this] { return !is_stopping(); })) return;
     post(std::exchange(held_, {}));
     last_posted_ = now;
 }

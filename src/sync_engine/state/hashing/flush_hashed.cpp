@@ -1,6 +1,5 @@
 #include "sync_engine/state/hashing/flush_hashed.h"
 
-#include "platform/error.h"
 #include "sync_engine/base/files/file_handle.h"
 
 #include <map>
@@ -13,26 +12,23 @@ bool flush_content(const file_path& path) {
     return file && file_util::flush_file(file.get());
 }
 
-// Without permission to list a folder nobody can flush it. Most file systems flush a file's name with the
-// file.
-bool flush_folder_of(const file_path& path) {
-    return platform::flush_folder_of(path.utf8()) || platform::last_error() == platform::access_denied;
-}
-
 } // namespace
 
-void flush_hashed(const sync_folder& folder, std::span<hash_result* const> hashed) {
+bool flush_hashed(const sync_folder& folder, std::span<hash_result* const> hashed,
+                  const std::function<bool()>& may_continue) {
     std::map<std::u16string, bool> folders; // whether each was flushed
     for (hash_result* const result : hashed) {
+        if (!may_continue()) return false;
         const file_path path = folder.make_local_path(result->request.path);
         const auto [parent, is_new] = folders.try_emplace(path.dir_name().text());
-        if (is_new) parent->second = flush_folder_of(path);
+        if (is_new) parent->second = platform::flush_folder_of(path.utf8());
         const bool has_content = result->request.size > 0;
         if (parent->second && (flush_content(path) || !has_content)) continue;
         result->code = hash_code::unreadable;
         result->content_id.clear();
         result->group_hashes.clear();
     }
+    return true;
 }
 
 } // namespace halvesta

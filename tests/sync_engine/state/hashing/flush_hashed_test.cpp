@@ -34,7 +34,8 @@ TEST(flush_hashed_test, reports_what_cannot_be_flushed) {
     for (hash_result& result : results) hashed.push_back(&result);
 
     const enforced_permissions rights;
-    flush_hashed(root, hashed);
+    EXPECT_FALSE(flush_hashed(root, hashed, [] { return false; }));
+    EXPECT_TRUE(flush_hashed(root, hashed, [] { return true; }));
     for (std::size_t i = 0; i < results.size(); ++i) {
         EXPECT_EQ(results[i].code, cases[i].code) << i;
         EXPECT_EQ(results[i].content_id.empty(), cases[i].code != hash_code::hashed) << i;
