@@ -50,8 +50,9 @@ struct dirtraverse::folder_content {
         file_util::file_info info;
         bool is_settled = false;  // nothing to report
         bool is_left_out = false; // nor to enter
-        std::u16string own_path;  // of its node, if that differs in case
+        std::u16string own_path;  // of its node, which may have another file that differs in case
     };
+    bool is_complete; // no name was omitted
     std::vector<entry> entries;
     std::unordered_map<std::u16string_view, entry*, name_hash, names_equal> by_name;
 };
@@ -205,7 +206,7 @@ void dirtraverse::scan_folder(place folder) {
 dirtraverse::folder_content dirtraverse::read(const std::u16string& folder,
                                               const platform::directory_listing& listing) {
     const file_path local = folder_.make_local_path(folder);
-    folder_content content;
+    folder_content content{.is_complete = listing.complete()};
     content.entries.reserve(listing.size()); // the map refers to the entries
     content.by_name.reserve(listing.size());
     for (const platform::directory_entry& found : listing) {
@@ -241,7 +242,7 @@ void dirtraverse::compare(const std::u16string& folder, folder_content& content)
                 return;
             }
             auto& entry = *found->second;
-            if (entry.name != name) // the node's own file may be another one
+            if (entry.name != name && !content.is_complete)
                 entry.own_path = child.path;
             else
                 entry.is_settled = !is_change(record, child, entry.info) &&

@@ -139,6 +139,19 @@ TEST(watched_folders, take_a_new_capital_letter_for_a_new_name_where_case_is_ign
                 ElementsAre("+/Ä", "+/Ä/1", "+/Übung", "-/ä", "-/ä/1", "-/übung"));
 }
 
+// There a folder reports what happens in it only by the name that the user sees.
+TEST(watched_folders, are_watched_by_their_present_name_where_case_is_ignored) {
+    const small_volume stick("exfat");
+    if (!stick) GTEST_SKIP() << "needs root, exfat-fuse and exfatprogs";
+    std::filesystem::create_directory(stick.native() / "root");
+    synced_folder folder(stick.path("root"));
+    folder.stop();
+    folder.run_shell("mv -T d D");
+    folder.start();
+    folder.wait_for_scan();
+    EXPECT_THAT(folder.changes_after("echo 1 > D/n; echo 1 > D/e/n"), ElementsAre("+/d/e/n", "+/d/n"));
+}
+
 TEST(watched_folders, leave_out_names_that_others_cannot_have) {
     synced_folder folder;
     const std::string long_name(250, 'l');
