@@ -33,7 +33,6 @@ struct file_info {
 
     bool is_directory() const { return attributes & attribute_directory; }
     bool is_link() const { return attributes & attribute_link; }
-    file_time birth_time() const { return has_birth_time ? created : 0; } // 0 if the file system keeps none
 };
 
 std::optional<file_info> get_file_info(std::string_view path);

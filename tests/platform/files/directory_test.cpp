@@ -117,7 +117,7 @@ TEST(directory, has_a_birth_time_only_where_the_file_system_keeps_one) {
     for (const auto* volume : {&keeps, &lacks}) {
         fs::create_directory(volume->native() / "folder");
         const auto info = get_file_info(volume->path("folder"));
-        EXPECT_EQ(info->birth_time(), volume == &keeps ? info->created : 0);
+        EXPECT_EQ(info->has_birth_time, volume == &keeps);
         EXPECT_NE(info->created, 0);
     }
 }
