@@ -26,8 +26,8 @@ from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 from typing import NamedTuple
 
+from own_volumes import Stick, StickEdits, expect_volumes
 from random_edits import CHANGES, RandomEdits
-from sticks import Stick, StickEdits, expect_volumes
 from team import CLOCK_RATE, Team
 from trees import CACHE_FOLDER, FOLDER
 
