@@ -29,6 +29,7 @@ class Hostile(TeamTest):
                     account, path.lower().encode(), path.encode(), removed, is_folder, content_id(content),
                     len(content), version))
             db.execute("UPDATE accounts SET root_version = ?", (version,))
+            db.execute("INSERT INTO versions VALUES (?, ?)", (account, version))
         db.close()
         self.service.start()
 
