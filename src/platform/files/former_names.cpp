@@ -6,6 +6,7 @@
 #include "platform/text/text.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <locale.h>
 #include <wctype.h>
 
@@ -38,6 +39,14 @@ std::string in_other_case(std::string_view name) {
     return to_utf8(other);
 }
 
+// FUSE remembers for a second what it has found, also under the other spellings of a file that has gone.
+bool has_gone(const native_place& place) {
+    struct ::statx status {};
+    return statx(place.folder(), place.name(), AT_SYMLINK_NOFOLLOW | AT_STATX_FORCE_SYNC, STATX_TYPE,
+                 &status) != 0 &&
+           errno == ENOENT;
+}
+
 } // namespace
 
 bool former_names::contains(std::string_view path) {
@@ -48,8 +57,9 @@ bool former_names::contains(std::string_view path) {
     const std::string_view name = last_name(place->name());
     const std::string folder(place->name(), name.data());
     const std::string other = in_other_case(name);
-    if (other == name || faccessat(place->folder(), (folder + other).c_str(), F_OK, AT_SYMLINK_NOFOLLOW) != 0)
-        return false;
+    if (other == name) return false;
+    if (faccessat(place->folder(), (folder + other).c_str(), F_OK, AT_SYMLINK_NOFOLLOW) != 0)
+        return has_gone(*place);
     if (find_ignoring_case(place->folder(), folder, name)) return false;
 
     // What is remembered may be outdated on such a disk. So only reading the folder proves that the name has

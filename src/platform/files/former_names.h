@@ -15,9 +15,9 @@ namespace platform {
 // It reads each folder at most once, and none on a disk that does not ignore case.
 class former_names {
 public:
-    // Returns true if the path leads to a file or folder that is certainly listed only in another case. Any
-    // other difference proves nothing: a volume may change accents or a last dot by itself, and a server even
-    // the case.
+    // Returns true if the path leads to a file or folder that has certainly gone, or is listed only in
+    // another case. Any other difference proves nothing: a volume may change accents or a last dot by itself,
+    // and a server even the case.
     bool contains(std::string_view path);
 
 private:

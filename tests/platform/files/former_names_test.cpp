@@ -27,6 +27,13 @@ TEST(former_names, differ_in_the_case_of_more_than_a_to_z) {
         EXPECT_FALSE(former_names().contains(stick.path(renamed))) << renamed;
     }
     EXPECT_FALSE(former_names().contains(stick.path("ü")));
+
+    std::filesystem::create_directory(stick.native() / "ä");
+    for (int round = 0; round < 2;
+         ++round) { // the kernel still knows the other name once the folder has gone
+        EXPECT_TRUE(former_names().contains(stick.path("Ä")));
+        std::filesystem::remove(stick.native() / "ä");
+    }
 }
 
 TEST(former_names, do_not_include_another_file) {

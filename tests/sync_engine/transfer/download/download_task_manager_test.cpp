@@ -300,7 +300,7 @@ TEST(download_task_manager, waits_for_a_name_that_the_volume_takes_for_another) 
 
     fs::remove(stick.native() / "übung");
     fs::remove_all(stick.native() / "ä");
-    rig.next("downloaded");
+    rig.next("downloaded 3");
     EXPECT_THAT(rig.folder.names(), ElementsAre("Ä", "Übung"));
     EXPECT_TRUE(rig.is_synced("/Übung") && rig.is_synced("/Ä/b"));
 }
