@@ -25,7 +25,10 @@ bool is_ignored_name(std::u16string_view name) {
     if (name.ends_with(u"download.fcg")) return true;
     const auto equals = [&](std::u16string_view ignored) { return paths_equal_ignore_case(name, ignored); };
     if (std::ranges::any_of(whole_names, equals)) return true;
-    return name.starts_with(u"~$") || (name.starts_with(u'~') && name.ends_with(u".tmp"));
+    // FUSE gives the second name to a file that is deleted while a program, such as this one, reads it.
+    // Nothing reports its end.
+    return name.starts_with(u"~$") || name.starts_with(u".fuse_hidden") ||
+           (name.starts_with(u'~') && name.ends_with(u".tmp"));
 }
 
 bool is_reserved_device_name(const file_path& local_path) {

@@ -19,9 +19,9 @@ TEST(path_key, folds_a_to_z_in_each_byte_alone) {
 }
 
 TEST(path_filter, knows_the_names_that_are_never_synced) {
-    for (const char16_t* name :
-         {u"DESKTOP.INI", u"Thumbs.DB", u"pagefile.sys", u".Norvek.Cache", u"download.fcg",
-          u"movie.avidownload.fcg", u"~WRL0004.tmp", u"~$", u"~$report.docx"})
+    for (const char16_t* name : {u"DESKTOP.INI", u"Thumbs.DB", u"pagefile.sys", u".Norvek.Cache",
+                                 u"download.fcg", u"movie.avidownload.fcg", u"~WRL0004.tmp", u"~$",
+                                 u"~$report.docx", u".fuse_hidden0000000d00000002"})
         EXPECT_TRUE(is_ignored_name(name)) << platform::to_utf8(name);
     for (const char16_t* name :
          {u"desktop.ini.bak", u"Desktop.ini ", u"download.FCG", u"~", u"~x.TMP", u"backup.tmp"})
