@@ -25,8 +25,7 @@ std::string path_of(const char16_t* bstr) {
 
 HRESULT print(std::string line, std::initializer_list<std::string> fields = {}) {
     for (std::string field : fields) {
-        std::ranges::replace_if(
-            field, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+        std::ranges::replace_if(field, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
         line += '\t' + field;
     }
     std::cout << line + '\n' << std::flush;

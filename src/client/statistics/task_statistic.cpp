@@ -20,7 +20,7 @@ using record_values = std::vector<std::pair<const char*, std::string>>;
 template <class Counters>
 struct counter {
     const char* key;
-    std::int32_t Counters::*value;
+    std::int32_t Counters::* value;
 };
 
 constexpr counter<action_counters> actions[] = {

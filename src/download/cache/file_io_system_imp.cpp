@@ -98,9 +98,8 @@ HRESULT CFileIoSystemImp::GetUnitRanges(std::uint32_t unit, IRangesSetter* sette
 HRESULT CFileIoSystemImp::ReadData(std::uint32_t unit, void* buffer, std::uint64_t position,
                                    std::uint64_t length, std::int32_t speed, std::uint64_t* result) {
     *result = not_valid;
-    return with_cache([&] {
-        *result = cache_->read(unit, static_cast<char*>(buffer), {position, length}, speed);
-    });
+    return with_cache(
+        [&] { *result = cache_->read(unit, static_cast<char*>(buffer), {position, length}, speed); });
 }
 
 HRESULT CFileIoSystemImp::PreRead(std::uint32_t unit, std::uint64_t position, std::uint64_t length) {
@@ -110,9 +109,8 @@ HRESULT CFileIoSystemImp::PreRead(std::uint32_t unit, std::uint64_t position, st
 HRESULT CFileIoSystemImp::ReadDataNow(std::uint32_t unit, void* buffer, std::uint64_t position,
                                       std::uint64_t length, std::uint64_t* result) {
     *result = not_valid;
-    return with_cache([&] {
-        *result = cache_->read_now(unit, static_cast<char*>(buffer), {position, length});
-    });
+    return with_cache(
+        [&] { *result = cache_->read_now(unit, static_cast<char*>(buffer), {position, length}); });
 }
 
 HRESULT CFileIoSystemImp::SetBufferSize(std::uint32_t bytes) {

@@ -15,7 +15,7 @@ using enum plugin_support::proxy_types;
 struct proxy_kind {
     std::string_view mark;
     std::int32_t type;
-    proxy_info system_proxy::*proxy;
+    proxy_info system_proxy::* proxy;
 };
 constexpr proxy_kind kinds[] = {
     {"ftp=", FTP_PROXY, &system_proxy::ftp},

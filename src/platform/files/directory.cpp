@@ -87,7 +87,7 @@ private:
     static constexpr int max_depth = 16'384; // no path has more components
 
     void remove_content(int folder) {
-        struct stat status {};
+        struct stat status{};
         if (fstat(folder, &status) != 0 || status.st_dev != device_) return; // another volume is mounted here
         visible_names names;
         if (!read_visible_names(folder, names)) note(file_error(errno));
@@ -102,7 +102,7 @@ private:
 
     static bool is_folder(int parent, const char* name, std::uint8_t type) {
         if (type != DT_UNKNOWN) return type == DT_DIR;
-        struct stat status {};
+        struct stat status{};
         return fstatat(parent, name, &status, AT_SYMLINK_NOFOLLOW) == 0 && S_ISDIR(status.st_mode);
     }
 

@@ -15,7 +15,7 @@ namespace {
 
 // On these a lease is refused whenever the server has not delegated the file.
 bool is_on_network(int file) {
-    struct statfs volume {};
+    struct statfs volume{};
     if (fstatfs(file, &volume) != 0) return true;
     switch (static_cast<std::uint32_t>(volume.f_type)) {
     case NFS_SUPER_MAGIC:

@@ -41,7 +41,7 @@ std::string in_other_case(std::string_view name) {
 
 // FUSE remembers for a second what it has found, also under the other spellings of a file that has gone.
 bool has_gone(const native_place& place) {
-    struct ::statx status {};
+    struct ::statx status{};
     return statx(place.folder(), place.name(), AT_SYMLINK_NOFOLLOW | AT_STATX_FORCE_SYNC, STATX_TYPE,
                  &status) != 0 &&
            errno == ENOENT;

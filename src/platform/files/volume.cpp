@@ -58,8 +58,8 @@ std::optional<volume_info> get_volume_info(std::string_view path) {
     const auto place = locate(path);
     if (!place) return std::nullopt;
     const unique_descriptor opened = open_nearest(*place);
-    struct statfs volume {};
-    struct ::statx status {};
+    struct statfs volume{};
+    struct ::statx status{};
     if (!opened || fstatfs(opened.get(), &volume) != 0 ||
         statx(opened.get(), "", AT_EMPTY_PATH, STATX_MNT_ID, &status) != 0) {
         fail_with_file_error();

@@ -56,11 +56,11 @@ HRESULT cmd_report_statistic_resp::ToString(IStringSetter* text) {
 
 cmd_report_statistic::cmd_report_statistic(const std::string& peer_id, const stat_record& record,
                                            report_receivers receivers)
-    : counted("cmd_report_statistic"), command_{.sequence = plugin_support::cmd::next_sequence(),
-                                                .release_id = static_cast<std::uint32_t>(
-                                                    module_setting.get_product_release_id()),
-                                                .code = stat_command::report_statistic,
-                                                .fields = encode_fields(peer_id, record)},
+    : counted("cmd_report_statistic"),
+      command_{.sequence = plugin_support::cmd::next_sequence(),
+               .release_id = static_cast<std::uint32_t>(module_setting.get_product_release_id()),
+               .code = stat_command::report_statistic,
+               .fields = encode_fields(peer_id, record)},
       receivers_(std::move(receivers)) {}
 
 HRESULT cmd_report_statistic::GetLength(std::uint32_t* length) {

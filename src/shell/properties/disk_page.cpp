@@ -125,7 +125,7 @@ disk_page::disk_page(std::function<void()> on_change)
     connect(remove_, &QCheckBox::clicked, this, std::move(on_change));
 
     const std::optional<disk_values> values = read_values();
-    const auto shown = [&](QString disk_values::*value, const QString& placeholder) {
+    const auto shown = [&](QString disk_values::* value, const QString& placeholder) {
         return values && !((*values).*value).isEmpty() ? (*values).*value : placeholder;
     };
     const QString dots = QStringLiteral("......");

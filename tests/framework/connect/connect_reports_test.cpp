@@ -48,9 +48,8 @@ struct listener final : platform::com_object<IConnectManagerEvents> {
 TEST(connect_reports, report_every_step_and_keep_the_averages) {
     const plain_listener second("127.1.0.2");
     const own_names names;
-    platform::replace_host_lookup([](const std::string&) {
-        return std::vector<std::string>{"127.1.0.1", "127.1.0.2"};
-    });
+    platform::replace_host_lookup(
+        [](const std::string&) { return std::vector<std::string>{"127.1.0.1", "127.1.0.2"}; });
     ASSERT_TRUE(acquire_resolver());
     const auto statistics = make_object<stored_numbers>();
     statistics->values["connect_manager/connect_time_average"] = 1000;

@@ -10,7 +10,7 @@ namespace platform {
 namespace {
 
 mode_t mode_of(const std::filesystem::path& file) {
-    struct stat status {};
+    struct stat status{};
     stat(file.c_str(), &status);
     return status.st_mode & 0777;
 }
@@ -43,7 +43,7 @@ TEST(access, can_be_that_of_another_file) {
     folder.write("new");
     ASSERT_EQ(chmod((folder.native() / "old").c_str(), 04751), 0);
     EXPECT_TRUE(copy_permissions(folder.path("old"), folder.path("new")));
-    struct stat status {};
+    struct stat status{};
     stat((folder.native() / "new").c_str(), &status);
     EXPECT_EQ(status.st_mode & 07777, 0751) << "a new content must not run as the file's owner";
     EXPECT_FALSE(copy_permissions(folder.path("missing"), folder.path("new")));

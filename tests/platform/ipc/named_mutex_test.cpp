@@ -102,9 +102,7 @@ TEST(claimed_name, passes_neither_to_a_child_nor_to_a_program_that_replaces_the_
             write_output('y');
             read_input();
         },
-        [] {
-            replace_this_program("sh", std::vector<std::string>{"-c", "echo y; read line"});
-        },
+        [] { replace_this_program("sh", std::vector<std::string>{"-c", "echo y; read line"}); },
     };
     for (const auto& live_on : ways_to_live_on) {
         const other_process survivor([&] {

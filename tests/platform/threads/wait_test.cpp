@@ -167,9 +167,9 @@ TEST(wait, goes_on_with_an_object_that_is_closed_meanwhile) {
 }
 
 TEST(wait, waits_the_rest_after_an_interruption) {
-    struct sigaction nothing {};
+    struct sigaction nothing{};
     nothing.sa_handler = [](int) {};
-    struct sigaction before {};
+    struct sigaction before{};
     sigaction(SIGUSR1, &nothing, &before);
 
     const unique_handle event = create_event(reset::manual);

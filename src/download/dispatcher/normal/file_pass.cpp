@@ -27,10 +27,9 @@ std::uint32_t average_speed(const std::vector<pipe_snapshot>& pipes) {
 } // namespace
 
 file_pass::file_pass(const pass_inputs& task, const pass_rules& rules)
-    : task_(task), rules_(rules),
-      typical_speed_(average_speed(task.pipes)), peer_rules_{{task.block_size,
-                                                              rules.min_divide_len_between_sources},
-                                                             rules.multiplicator_for_expect_len},
+    : task_(task), rules_(rules), typical_speed_(average_speed(task.pipes)),
+      peer_rules_{{task.block_size, rules.min_divide_len_between_sources},
+                  rules.multiplicator_for_expect_len},
       error_set_(task.error_list), map_(task.file_size, task.undownloaded) {
     for (const range& block : task.error_list) map_.mark_error(block);
     for (const pipe_snapshot& pipe : task.pipes)

@@ -57,13 +57,13 @@ file_info to_file_info(const struct ::statx& status, std::string_view name) {
 }
 
 std::optional<file_info> read_file_info(int folder, const char* name) {
-    struct ::statx status {};
+    struct ::statx status{};
     if (statx(folder, name, AT_SYMLINK_NOFOLLOW, wanted_status, &status) != 0) return std::nullopt;
     return follow_link(folder, name, status);
 }
 
 file_info follow_link(int folder, const char* name, const struct ::statx& status) {
-    struct ::statx target {};
+    struct ::statx target{};
     const bool is_followed = S_ISLNK(status.stx_mode) && statx(folder, name, 0, wanted_status, &target) == 0;
     const struct ::statx& described = is_followed ? target : status;
     file_info info = to_file_info(described, name);

@@ -72,7 +72,7 @@ bool is_on_disk(int folder) {
 
 // Returns true if inotify sees every change in this file system; on a network file system it does not.
 bool reports_all_changes(int folder) {
-    struct statfs volume {};
+    struct statfs volume{};
     if (fstatfs(folder, &volume) != 0) return false;
     switch (static_cast<std::uint32_t>(volume.f_type)) {
     case EXT4_SUPER_MAGIC:

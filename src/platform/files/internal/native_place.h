@@ -45,7 +45,7 @@ private:
     std::string name_;
     std::string written_name_;
     bool exists_ = false;
-    struct ::statx status_ {};
+    struct ::statx status_{};
 };
 
 // Resolves a path. Returns nullopt on failure, with path_not_found if the parent folder is missing.

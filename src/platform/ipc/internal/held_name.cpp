@@ -57,7 +57,7 @@ public:
 
 private:
     static struct flock make_range(short type, name_id first, std::int64_t count) {
-        struct flock range {};
+        struct flock range{};
         range.l_type = type;
         range.l_whence = SEEK_SET;
         range.l_start = first;

@@ -16,7 +16,7 @@ namespace halvesta::file_util {
 namespace {
 
 template <class Value>
-bool get(const file_path& path, Value file_info::*field, Value& out) {
+bool get(const file_path& path, Value file_info::* field, Value& out) {
     file_info info;
     if (!get_file_info(path, info)) return false;
     out = info.*field;

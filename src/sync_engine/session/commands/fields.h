@@ -14,9 +14,7 @@ namespace halvesta {
 using plugin_support::byte_stream;
 
 template <class T>
-concept field_record = requires(T& record) {
-    record.fields();
-};
+concept field_record = requires(T& record) { record.fields(); };
 
 constexpr std::size_t field_length(std::integral auto number) {
     return sizeof number;

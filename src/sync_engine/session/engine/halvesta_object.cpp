@@ -97,9 +97,8 @@ HRESULT CHalvesta::Login(const char16_t* name, const char16_t* password) {
 HRESULT CHalvesta::LoginWithDigest(std::uint32_t name_length, const char* name, std::uint32_t digest_length,
                                    const char* digest) {
     if ((name_length > 0 && !name) || (digest_length > 0 && !digest)) return E_POINTER;
-    return catch_bad_alloc([&] {
-        return post_login({{name, name + name_length}, {digest, digest + digest_length}});
-    });
+    return catch_bad_alloc(
+        [&] { return post_login({{name, name + name_length}, {digest, digest + digest_length}}); });
 }
 
 HRESULT CHalvesta::post_login(login_request request) {

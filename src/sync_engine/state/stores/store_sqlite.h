@@ -56,8 +56,7 @@ protected:
     int query(std::string_view sql, OnRow on_row, const Values&... values);
     template <class... Values>
     int run(std::string_view sql, const Values&... values) {
-        return query(
-            sql, [](const SQLStatement&) {}, values...);
+        return query(sql, [](const SQLStatement&) {}, values...);
     }
 
     // Returns true for SQLITE_OK. Otherwise logs the failure and notifies the owner.

@@ -333,7 +333,7 @@ TEST(dispatch_plan, gives_peers_pieces_of_what_they_have) {
     const auto task = [](std::vector<pipe_snapshot> pipes) {
         return pass_inputs{.file_size = 8 * MiB, .undownloaded = span(MiB + 100, 8 * MiB), .pipes = pipes};
     };
-    const auto with = [](pass_inputs inputs, range_queue pass_inputs::*field, range_queue value) {
+    const auto with = [](pass_inputs inputs, range_queue pass_inputs::* field, range_queue value) {
         inputs.*field = value;
         return inputs;
     };

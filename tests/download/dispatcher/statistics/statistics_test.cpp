@@ -102,7 +102,9 @@ TEST_F(statistics, tell_what_became_of_every_resource) {
 }
 
 TEST_F(statistics, are_kept_only_if_a_setting_asks_for_them) {
-    { fake_download(MiB).start(); }
+    {
+        fake_download(MiB).start();
+    }
     EXPECT_TRUE(names_on_disk(folder_.native()).empty());
 }
 

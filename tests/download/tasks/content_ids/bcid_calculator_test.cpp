@@ -198,11 +198,7 @@ TEST_F(bcid_calculator_test, treats_a_block_on_the_other_thread_as_if_it_were_ha
         std::vector<std::uint32_t> expected;
     } cases[] = {
         {"nothing", [] {}, {0}},
-        {"more blocks",
-         [&] {
-             start({2, 1});
-         },
-         {0, 1, 2}},
+        {"more blocks", [&] { start({2, 1}); }, {0, 1, 2}},
         {"a discard", [&] { calculator.forget_blocks(range(5, 1)); }, {}},
         {"a reset", [&] { calculator.reset(); }, {}},
     };

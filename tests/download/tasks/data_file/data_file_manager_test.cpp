@@ -67,8 +67,7 @@ TEST_F(task_files, never_replace_a_file_that_took_their_name_after_it_was_chosen
             cfgdata_info record;
             record.file_size = size;
             record.uses_temp_suffix = false;
-            download_files pair(
-                record, [](std::uint32_t) {}, [](task_error) {});
+            download_files pair(record, [](std::uint32_t) {}, [](task_error) {});
             EXPECT_THROW(pair.create(folder.path("file")), plugin_support::file_exception);
             pair.remove();
         });

@@ -351,7 +351,7 @@ TEST_F(sub_task, takes_calls_in_any_order) {
     const scripted_http_server sound(with_ranges), moving([&](const received_request&) {
         return status_answer(302, "Location: " + sound.url() + "\r\n");
     }),
-        failing([](const received_request&request) {
+        failing([](const received_request& request) {
             return request.number % 2 ? status_answer(404) : with_ranges(request).with_body_of(50'000);
         });
     const std::string urls[] = {sound.url(), moving.url(), failing.url()};
@@ -369,9 +369,7 @@ TEST_F(sub_task, takes_calls_in_any_order) {
         [&] { sub_task_->SearchAuxiliary(1, {}, {}, {}, false); },
         [&] { sub_task_->ReportResourceChanges(0, {}, {}, {}); },
         [&] { status_of(*sub_task_), sub_task_->IsExhausted(); },
-        [&] {
-            any(2) ? create_by_url(urls[any(3)]) : create_by_cid(known, {0, file.size()});
-        },
+        [&] { any(2) ? create_by_url(urls[any(3)]) : create_by_cid(known, {0, file.size()}); },
         [&] { caller_->missing = range(0, any(2) ? file.size() : 0); },
         [&] { dispatcher_bridge(*dispatcher_).remove_all_resources(); },
     };

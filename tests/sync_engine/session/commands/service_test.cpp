@@ -305,7 +305,7 @@ TEST_P(service, notifies_other_clients_of_changes) {
     link.write(encode(keep_alive)); // the answer to this one comes after the others were read
     std::string datagram;
     do datagram = link.read_some(1500);
-    while (datagram[1] == 112);                // notices repeated meanwhile
+    while (datagram[1] == 112); // notices repeated meanwhile
     EXPECT_EQ(service_.protocol_errors(), ""); // nobody answers what cannot be read
 }
 

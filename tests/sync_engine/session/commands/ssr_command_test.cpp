@@ -111,7 +111,7 @@ TEST_F(framing, round_trips_bodies_of_all_sizes) {
             EXPECT_TRUE(decode(encode<ssr_command::plain>(text)) == text) << size;
             EXPECT_TRUE(decode(encode<ssr_command::encrypted>(text)) == text) << size;
             EXPECT_TRUE(decode(encode<ssr_command::compressed>(text)) == text) << size;
-            EXPECT_TRUE(decode(encode<ssr_command::compressed | ssr_command::encrypted>(text)) == text)
+            EXPECT_TRUE(decode(encode < ssr_command::compressed | ssr_command::encrypted > (text)) == text)
                 << size;
         }
     }

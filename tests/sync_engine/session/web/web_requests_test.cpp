@@ -182,11 +182,7 @@ TEST_F(web_requests, activate_each_account_under_its_own_escaped_name) {
 }
 
 TEST_F(web_requests, accept_only_four_bytes_as_a_download_error) {
-    EXPECT_EQ(outcome_of(
-                  [&] {
-                      rig_.download_error->request({"/f?a", "key"});
-                  },
-                  http_ok("12345678")),
+    EXPECT_EQ(outcome_of([&] { rig_.download_error->request({"/f?a", "key"}); }, http_ok("12345678")),
               "key 10002 0");
     EXPECT_THAT(request_.head, testing::StartsWith("GET /f?a&pc=check_error HTTP/1.1\r\n"));
 }
@@ -199,10 +195,7 @@ TEST_F(web_requests, give_up_on_a_silent_server) {
     } cases[] = {
         {[&] { rig_.registration->start("anna", "00"); }, 10'000, "register failed 152"},
         {[&] { rig_.activation->start("anna"); }, 30'000, "activation failed 2"},
-        {[&] {
-             rig_.download_error->request({"/f?", "key"});
-         },
-         10'000, "key 10003 0"},
+        {[&] { rig_.download_error->request({"/f?", "key"}); }, 10'000, "key 10003 0"},
     };
     for (const auto& each : cases) {
         rig_.run(each.start);

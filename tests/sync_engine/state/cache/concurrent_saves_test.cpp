@@ -64,7 +64,7 @@ private:
     void save(std::size_t version) override {
         const int file = open(file_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
         std::this_thread::sleep_for(std::chrono::microseconds(100)); // it may be moved before it is written
-        struct stat old {};
+        struct stat old{};
         fstat(file, &old);
         if (old.st_size > 0) overwritten_.insert(static_cast<std::size_t>(old.st_size));
         const std::string content(version, 'x');

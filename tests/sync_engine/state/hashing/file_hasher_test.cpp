@@ -39,8 +39,7 @@ protected:
         EXPECT_TRUE(file_util::get_file_info(root_.make_local_path(path.text()), info));
         return {{}, {}, path.text(), info.size, info.last_modified};
     }
-    hash_result hash(
-        hash_request request, const std::function<void()>& after_read = [] {}) {
+    hash_result hash(hash_request request, const std::function<void()>& after_read = [] {}) {
         hash_result result;
         result.request = std::move(request);
         hasher_.hash(result, [&] {
