@@ -59,8 +59,8 @@ using cmd_halvesta_getstring_resp = ssr_response<101, getstring_answer>;
 using cmd_halvesta_login_resp = ssr_response<102, login_answer>;
 using cmd_halvesta_authcode_resp = ssr_response<104, authcode_answer>;
 using cmd_halvesta_ping_resp = ssr_response<105, ping_answer>;
-using cmd_halvesta_keep_alive_resp = ssr_response<110, keep_alive_answer>;
-using cmd_halvesta_svr_notify_update = ssr_response<112, update_notice>;
+using cmd_halvesta_keep_alive_resp = ssr_response<110, keep_alive_answer, ssr_command::plain>;
+using cmd_halvesta_svr_notify_update = ssr_response<112, update_notice, ssr_command::plain>;
 
 struct getstring_request {
     std::string user_name;

@@ -2,6 +2,7 @@
 
 #include "plugin_support/crypto/aes.h"
 #include "sync_engine/session/commands/gzip.h"
+#include "sync_engine/session/commands/server_results.h"
 
 #include <algorithm>
 #include <mutex>
@@ -88,6 +89,12 @@ std::string decrypt(const std::string& sealed) {
     return text;
 }
 
+// Returns true if the body says only that the service does not know the account, and so has no key for it.
+bool is_unknown_account(std::string_view body) {
+    return body.size() == 2 &&
+           network_order(byte_stream(body.data(), body.size()).read_u16()) == result_wrong_credentials;
+}
+
 } // namespace
 
 void set_user_id(std::uint64_t id) {
@@ -134,7 +141,10 @@ void ssr_command::decode(const void* buffer, std::size_t length) {
     require(network_order(in.read_u32()) == in.bytes_left(), "len not enough!");
 
     std::string body(in.cursor(), in.cursor() + in.bytes_left());
-    if (form & encrypted) body = decrypt(body);
+    if (form & encrypted)
+        body = decrypt(body);
+    else
+        require(!(flags_ & encrypted) || is_unknown_account(body), "not encrypted!");
     if (form & compressed) body = uncompress(body);
     byte_stream fields(body.data(), body.size());
     decode_body(fields);

@@ -32,7 +32,9 @@ public:
 
     std::size_t encoded_length() const override { return header_length + body_length(); }
     std::size_t encode(void* buffer, std::size_t capacity) const override;
-    void decode(const void* buffer, std::size_t length) override; // according to the received flags
+    // Decodes according to the received flags. Anybody can answer in clear, so a command that is encrypted by
+    // default is accepted so only if it says that the service does not know the account.
+    void decode(const void* buffer, std::size_t length) override;
 
     std::string name() const override; // of its class
     bool wrap_with_http() const override { return this_client.wrap_with_http; }

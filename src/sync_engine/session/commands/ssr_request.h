@@ -28,12 +28,12 @@ protected:
 };
 
 // A command that the service sends. Body::read decodes its body.
-template <std::uint8_t Code, class Body>
+template <std::uint8_t Code, class Body, std::uint8_t Flags = ssr_command::encrypted>
 class ssr_response : public ssr_command, public Body {
 public:
     static constexpr std::uint8_t command_code = Code;
 
-    ssr_response() : ssr_command(Code) {}
+    ssr_response() : ssr_command(Code, Flags) {}
 
 protected:
     void decode_body(byte_stream& in) override { Body::read(in); }

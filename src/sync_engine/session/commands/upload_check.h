@@ -34,7 +34,7 @@ struct upload_in_sec_answer {
 
     void read(byte_stream& in);
 };
-using cmd_halvesta_upload_in_sec_resp = ssr_response<109, upload_in_sec_answer>;
+using cmd_halvesta_upload_in_sec_resp = ssr_response<109, upload_in_sec_answer, ssr_command::plain>;
 
 struct upload_in_sec_request {
     std::vector<upload_in_sec_item> files;

@@ -2,7 +2,7 @@
 
 #include "platform/threads/clock.h"
 #include "sync_engine/base/numbers.h"
-#include "sync_engine/session/dispatcher/server_results.h"
+#include "sync_engine/session/commands/server_results.h"
 
 namespace halvesta {
 namespace {

@@ -1,6 +1,6 @@
 #include "sync_engine/session/dispatcher/update_cycle.h"
 
-#include "sync_engine/session/dispatcher/server_results.h"
+#include "sync_engine/session/commands/server_results.h"
 
 namespace halvesta {
 namespace {

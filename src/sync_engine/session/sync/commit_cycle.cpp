@@ -2,7 +2,7 @@
 
 #include "platform/threads/clock.h"
 #include "sync_engine/base/text.h"
-#include "sync_engine/session/dispatcher/server_results.h"
+#include "sync_engine/session/commands/server_results.h"
 #include "sync_engine/session/handlers/stat_counters.h"
 #include "sync_engine/session/sync/remote_changes.h"
 #include "sync_engine/session/texts/display_texts.h"

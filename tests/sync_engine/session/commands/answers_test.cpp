@@ -1,5 +1,7 @@
 // Answers in their wire format.
+#include "support/failure_of.h"
 #include "sync_engine/session/commands/change_commands.h"
+#include "sync_engine/session/commands/packets.h"
 #include "sync_engine/session/commands/upload_check.h"
 
 #include <gmock/gmock.h>
@@ -10,12 +12,11 @@ namespace {
 using namespace std::literals;
 using testing::ElementsAre;
 
-void decode_body(cmd& answer, std::uint8_t code, const std::string& body) {
-    std::string bytes(ssr_command::header_length, '\0');
-    bytes[1] = static_cast<char>(code);
-    byte_stream(&bytes[35], 4)
-        .write_u32(plugin_support::network_order(static_cast<std::uint32_t>(body.size())));
-    bytes += body;
+void decode_body(cmd& answer, std::uint8_t code, const std::string& body,
+                 std::uint8_t flags = ssr_command::encrypted) {
+    this_client.peer_id = "PEER-ID-16-CHARS";
+    set_session_key("0123456789ABCDEF");
+    const std::string bytes = encode_answer(code, body, flags);
     answer.decode(bytes.data(), bytes.size());
 }
 
@@ -139,6 +140,32 @@ TEST(answers, that_claim_too_much_are_refused_before_memory_is_allocated) {
     EXPECT_LT(update.changes.capacity(), 10u);
     cmd_halvesta_authcode_resp code;
     EXPECT_THROW(decode_body(code, 104, "\0\0\xFF\xFF\xFF\xFF"s), std::exception);
+}
+
+// Whoever listens on the service's port can send these.
+template <class Answer>
+void expect_no_trust_in_clear(std::uint8_t code) {
+    SCOPED_TRACE(int{code});
+    const std::string unknown_account = "\x27\xE3"s, invalid_account = "\x27\xDB"s, success(100, '\0');
+    Answer answer;
+    decode_body(answer, code, unknown_account, ssr_command::plain);
+    EXPECT_EQ(answer.result, 10211);
+    for (const std::string& body : {success, invalid_account, unknown_account + success, ""s})
+        EXPECT_EQ(failure_of([&] { decode_body(answer, code, body, ssr_command::plain); }), "not encrypted!");
+    EXPECT_EQ(failure_of([&] { decode_body(answer, code, success, ssr_command::compressed); }),
+              "not encrypted!");
+    EXPECT_THROW(decode_body(answer, code, "", ssr_command::encrypted), std::exception);
+    decode_body(answer, code, success);
+    EXPECT_EQ(answer.result, 0);
+}
+
+TEST(answers, in_clear_can_only_say_that_the_account_is_unknown) {
+    expect_no_trust_in_clear<cmd_halvesta_getstring_resp>(101);
+    expect_no_trust_in_clear<cmd_halvesta_login_resp>(102);
+    expect_no_trust_in_clear<cmd_halvesta_authcode_resp>(104);
+    expect_no_trust_in_clear<cmd_halvesta_ping_resp>(105);
+    expect_no_trust_in_clear<cmd_halvesta_update_resp>(106);
+    expect_no_trust_in_clear<cmd_halvesta_commit_resp>(107);
 }
 
 } // namespace

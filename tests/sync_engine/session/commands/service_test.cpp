@@ -4,6 +4,7 @@
 #include "support/storage_service.h"
 #include "sync_engine/base/numbers.h"
 #include "sync_engine/session/commands/change_commands.h"
+#include "sync_engine/session/commands/packets.h"
 #include "sync_engine/session/commands/upload_check.h"
 
 #include <arpa/inet.h>
@@ -64,12 +65,6 @@ public:
 private:
     int socket_;
 };
-
-std::string encode(const cmd& command) {
-    std::string bytes(2 * command.encoded_length() + 42, '\0');
-    bytes.resize(command.encode(bytes.data(), bytes.size()));
-    return bytes;
-}
 
 std::string post(const client_socket& to, const std::string& path, const std::string& lines,
                  const std::string& body) {

@@ -3,6 +3,7 @@
 #include "plugin_support/text/hex.h"
 #include "support/failure_of.h"
 #include "sync_engine/session/commands/gzip.h"
+#include "sync_engine/session/commands/packets.h"
 #include "sync_engine/session/commands/upload_check.h"
 
 #include <gtest/gtest.h>
@@ -25,7 +26,14 @@ struct empty_body {
 };
 template <std::uint8_t Flags>
 using question = ssr_request<7, text_body, void, Flags>;
-using answer = ssr_response<7, text_body>;
+using answer = ssr_response<7, text_body, ssr_command::plain>;
+
+template <std::uint8_t Flags>
+std::string encode(const std::string& text) {
+    question<Flags> asked;
+    asked.text = text;
+    return encode(asked);
+}
 
 class framing : public testing::Test {
 protected:
@@ -35,17 +43,6 @@ protected:
         set_session_key("0123456789ABCDEF");
     }
 
-    static std::string encode(const cmd& command) {
-        std::string bytes(2 * command.encoded_length() + 42, 'x');
-        bytes.resize(command.encode(bytes.data(), bytes.size()));
-        return bytes;
-    }
-    template <std::uint8_t Flags>
-    static std::string encode(const std::string& text) {
-        question<Flags> asked;
-        asked.text = text;
-        return encode(asked);
-    }
     static std::string decode(const std::string& bytes) {
         answer received;
         received.decode(bytes.data(), bytes.size());

@@ -1,4 +1,5 @@
 // The command handlers against a server that the test plays byte by byte.
+#include "sync_engine/session/commands/packets.h"
 #include "sync_engine/session/handlers/handler_rig.h"
 
 #include <syslog.h>
@@ -13,13 +14,6 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 using testing::Pair;
-
-// Returns an unencrypted response with a body of less than 128 bytes.
-std::string response(char code, const std::string& body) {
-    return "g"s + code + std::string(36, '\0') + static_cast<char>(body.size()) + body;
-}
-const std::string authcode_response = response(104, "\0\0\0\0\0\4code"s);
-const std::string commit_response = response(107, std::string(26, '\0'));
 
 void grant_socks_request(const plain_socket& connection) {
     connection.receive(connection.receive(2).at(1)); // the methods
@@ -49,6 +43,8 @@ protected:
 
     const framework::plain_listener server_;
     handler_rig rig_{server_.port()};
+    const std::string authcode_response_ = encode_answer(104, "\0\0\0\0\0\4code"s);
+    const std::string commit_response_ = encode_answer(107, std::string(26, '\0'));
 };
 
 TEST_F(command_handlers, wrap_a_command_for_the_server_or_for_an_http_proxy) {
@@ -72,14 +68,14 @@ TEST_F(command_handlers, keep_the_password_of_a_socks_proxy_from_the_server) {
     const plain_socket connection = connection_of([&] { rig_.authcode->send("session"); });
     grant_socks_request(connection);
     EXPECT_THAT(read_request(connection).head, AllOf(HasSubstr("POST / "), Not(HasSubstr("Proxy"))));
-    connection.send(http_ok(authcode_response));
+    connection.send(http_ok(authcode_response_));
     EXPECT_EQ(next(), "authcode code");
 }
 
 TEST_F(command_handlers, assemble_a_reply_split_at_any_byte_and_fail_if_it_ends_there) {
     for (const bool is_wrapped : {true, false}) {
         this_client.wrap_with_http = is_wrapped;
-        const std::string reply = is_wrapped ? http_ok(authcode_response) : authcode_response;
+        const std::string reply = is_wrapped ? http_ok(authcode_response_) : authcode_response_;
         for (std::size_t split = 1; split < reply.size(); ++split) {
             const plain_socket connection = ask_for_authcode();
             const int on = 1;
@@ -103,7 +99,7 @@ TEST_F(command_handlers, count_a_failed_getstring_by_how_far_it_came) {
     } cases[] = {
         {"HTTP/1.1 200", "32305"},
         {"HTTP/1.1 200 OK\r\nContent-Length: 300000000\r\n\r\n", "32305"},
-        {http_ok(authcode_response), "32306"},
+        {http_ok(authcode_response_), "32306"},
     };
     for (const auto& [reply, counter] : cases) {
         {
@@ -176,7 +172,7 @@ TEST_F(command_handlers, log_each_reason_once_until_a_command_succeeds) {
     openlog("log", LOG_PERROR, LOG_USER);
     testing::internal::CaptureStderr();
     for (const std::string& reply :
-         {refused, garbled, refused, garbled, http_ok(authcode_response), refused}) {
+         {refused, garbled, refused, garbled, http_ok(authcode_response_), refused}) {
         ask_for_authcode().send(reply);
         next();
     }
@@ -188,7 +184,7 @@ TEST_F(command_handlers, log_each_reason_once_until_a_command_succeeds) {
 }
 
 TEST_F(command_handlers, let_a_callback_restart_reset_or_destroy_its_handler) {
-    for (const std::string& reply : {http_ok(authcode_response), "\r\n\r\n"s}) {
+    for (const std::string& reply : {http_ok(authcode_response_), "\r\n\r\n"s}) {
         const std::string outcome = reply.size() > 4 ? "authcode code" : "authcode failed 141";
         const auto answer = [&](const plain_socket& connection) {
             connection.send(reply);
@@ -224,7 +220,7 @@ TEST_F(command_handlers, may_be_restarted_or_destroyed_by_a_failure_inside_send)
     });
     EXPECT_EQ(next(), "getstring failed 2");
     read_request(connection);
-    connection.send(http_ok(response(101, "\0\1"s)));
+    connection.send(http_ok(encode_answer(101, "\0\1"s)));
     EXPECT_EQ(next(), "getstring failed 6 1");
 
     rig_.run([&] {
@@ -258,7 +254,7 @@ TEST_F(command_handlers, send_queued_commits_over_one_connection_and_close_it_wh
         read_request(connection);
         rig_.run([&] { EXPECT_TRUE(rig_.commit->is_pending(name)); });
         rig_.skip(6'000); // no idle timer runs meanwhile
-        connection.send(http_ok(commit_response));
+        connection.send(http_ok(commit_response_));
         EXPECT_EQ(next(), "commit ok");
     }
     rig_.skip(5'000);
@@ -272,7 +268,7 @@ TEST_F(command_handlers, stop_the_idle_time_when_another_commit_comes) {
     read_request(connection);
     rig_.skip(6'000);
     rig_.run([] {});
-    connection.send(http_ok(commit_response));
+    connection.send(http_ok(commit_response_));
     EXPECT_EQ(next(), "commit ok");
 }
 
@@ -286,7 +282,7 @@ TEST_F(command_handlers, connect_anew_when_the_kept_connection_was_closed_meanwh
             connection = server_.accept();
             if (type == SOCKS5_PROXY) grant_socks_request(connection);
             read_request(connection);
-            connection.send(http_ok(commit_response));
+            connection.send(http_ok(commit_response_));
             EXPECT_EQ(next(), "commit ok");
             end_stream(connection);
         }
@@ -299,12 +295,12 @@ TEST_F(command_handlers, leave_a_connection_that_the_server_is_about_to_close) {
         rig_.commit_folder("b");
     });
     read_request(first);
-    first.send("HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 65\r\n\r\n" + commit_response);
+    first.send(http_ok(commit_response_, "Connection: close\r\n"));
     EXPECT_EQ(next(), "commit ok");
     ASSERT_EQ(first.receive(1), "");
     const plain_socket second = server_.accept();
     read_request(second);
-    second.send(http_ok(commit_response));
+    second.send(http_ok(commit_response_));
     EXPECT_EQ(next(), "commit ok");
 }
 
@@ -318,7 +314,7 @@ TEST_F(command_handlers, drop_queued_commits_when_a_callback_resets_or_destroys_
             rig_.commit_folder("b");
         });
         read_request(connection);
-        connection.send(http_ok(commit_response));
+        connection.send(http_ok(commit_response_));
         EXPECT_EQ(next(), "commit ok");
         EXPECT_EQ(connection.receive(1), "");
     }
@@ -332,7 +328,7 @@ TEST_F(command_handlers, leave_an_open_connection_when_the_proxy_changes) {
     read_request(direct);
     const framework::plain_listener proxy;
     rig_.proxy.apply({HTTP_PROXY, "127.0.0.1", proxy.port(), "me", "pw"}, 0);
-    direct.send(http_ok(commit_response));
+    direct.send(http_ok(commit_response_));
     EXPECT_EQ(next(), "commit ok");
     EXPECT_EQ(direct.receive(1), "") << "the server is sent the proxy's password";
     EXPECT_THAT(read_request(proxy.accept()).head, HasSubstr("Proxy-Authorization"));

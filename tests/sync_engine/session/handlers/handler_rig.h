@@ -260,8 +260,9 @@ inline void end_stream(const framework::plain_socket& connection) {
         std::this_thread::yield();
 }
 
-inline std::string http_ok(const std::string& body) {
-    return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+inline std::string http_ok(const std::string& body, const std::string& more_fields = {}) {
+    return "HTTP/1.1 200 OK\r\n" + more_fields + "Content-Length: " + std::to_string(body.size()) +
+           "\r\n\r\n" + body;
 }
 
 } // namespace halvesta
