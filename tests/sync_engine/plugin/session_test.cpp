@@ -133,6 +133,11 @@ TEST_F(session, the_status_follows_pause_resume_and_a_refused_ping) {
     EXPECT_EQ(log_->next_result(), "result 1");
     pass(3000);
     wait_for_status("status 1 1 Not logged in");
+
+    set_switches("");
+    pass(180'000);
+    EXPECT_EQ(log_->next_result(), "result 0");
+    wait_for_status("status 0 0 Up to date");
 }
 
 TEST_F(session, a_failed_update_is_asked_for_again) {

@@ -63,6 +63,8 @@ void update_cycle::on_ping_ok(const ping_answer& response) {
     } else {
         repeat_with_new_session(ping);
     }
+    // A refusal has logged the account out, and anybody can send one. The service still has the session.
+    if (!session_.logged_in()) session_.begin_login(false);
     send_owed_ping();
 }
 
