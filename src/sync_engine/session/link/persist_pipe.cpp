@@ -23,7 +23,7 @@ constexpr std::uint32_t silence_check_period = 5'000;
 constexpr std::uint32_t resolve_delay = 5'000;
 constexpr std::uint32_t max_silence = 140'000;
 
-constexpr std::uint32_t message_datagram = 160; // object: a server_datagram; argument: the sender's address
+constexpr std::uint32_t message_datagram = 160; // object: a received_datagram
 constexpr int notice_answers = 3;               // in case some are lost
 
 constexpr std::int32_t default_local_port = 7077;
@@ -35,8 +35,13 @@ std::vector<std::uint16_t> configured_ports() {
     return {port, static_cast<std::uint16_t>(port + 1)};
 }
 
-std::unique_ptr<server_datagram> take_datagram(std::intptr_t object) {
-    return std::unique_ptr<server_datagram>(reinterpret_cast<server_datagram*>(object));
+struct received_datagram {
+    platform::endpoint sender;
+    server_datagram content;
+};
+
+std::unique_ptr<received_datagram> take_datagram(std::intptr_t object) {
+    return std::unique_ptr<received_datagram>(reinterpret_cast<received_datagram*>(object));
 }
 
 } // namespace
@@ -107,18 +112,17 @@ void persist_pipe::open_portal() {
 void persist_pipe::on_packet(platform::endpoint from, std::string_view datagram) {
     auto decoded = decode_datagram(datagram);
     if (!decoded) return;
-    auto object = std::make_unique<server_datagram>(std::move(*decoded));
-    if (succeeded(post_message(message_datagram, std::intptr_t(object.get()), from.address)))
-        object.release();
+    auto object = std::make_unique<received_datagram>(from, std::move(*decoded));
+    if (succeeded(post_message(message_datagram, std::intptr_t(object.get()), 0))) object.release();
 }
 
-void persist_pipe::on_message(std::uint32_t, std::intptr_t object, std::intptr_t sender) {
+void persist_pipe::on_message(std::uint32_t, std::intptr_t object, std::intptr_t) {
     const auto datagram = take_datagram(object);
     if (!server_address_) return;
-    if (const auto* answer = std::get_if<keep_alive_answer>(datagram.get()))
-        on_answer(*answer, static_cast<std::uint32_t>(sender));
+    if (const auto* answer = std::get_if<keep_alive_answer>(&datagram->content))
+        on_answer(*answer, datagram->sender);
     else
-        on_notice(std::get<update_notice>(*datagram));
+        on_notice(std::get<update_notice>(datagram->content));
 }
 
 void persist_pipe::on_message_canceled(std::uint32_t, std::intptr_t object, std::intptr_t) {
@@ -145,9 +149,11 @@ void persist_pipe::on_resolved(std::optional<std::uint32_t> address) {
     restart_timer(timer_keep_alive, keep_alive_period, true);
 }
 
-void persist_pipe::on_answer(const keep_alive_answer& answer, std::uint32_t sender) {
+// A redirection is followed by a keep-alive, which gives away the session id, so it counts only from where
+// the last keep-alive went. The server's late one from its other port is lost, and is repeated there.
+void persist_pipe::on_answer(const keep_alive_answer& answer, platform::endpoint sender) {
     const bool redirects = answer.change == 1;
-    if (redirects && sender != server_address_) return; // the next keep-alive would give away the session id
+    if (redirects && sender != server()) return;
 
     last_activity_ = platform::tick();
     ++counters_.ping_resp;
@@ -202,7 +208,7 @@ void persist_pipe::send_notice_answer(std::uint32_t number) {
 void persist_pipe::send(const cmd& command) {
     if (!portal_ || !server_address_) return;
     if (auto datagram = encode_datagram(command, scramble_type_))
-        portal_->send_to({*server_address_, server_ports_.front()}, std::move(*datagram));
+        portal_->send_to(server(), std::move(*datagram));
 }
 
 } // namespace halvesta

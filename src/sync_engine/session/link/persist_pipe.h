@@ -45,7 +45,7 @@ private:
     void open_portal();
     void on_packet(platform::endpoint from, std::string_view datagram); // on the portal's thread
     void on_resolved(std::optional<std::uint32_t> address);
-    void on_answer(const keep_alive_answer& answer, std::uint32_t sender);
+    void on_answer(const keep_alive_answer& answer, platform::endpoint sender);
     void on_notice(const update_notice& notice);
     void check_silence();
 
@@ -53,6 +53,7 @@ private:
     void send_logout();
     void send_notice_answer(std::uint32_t number);
     void send(const cmd& command);
+    platform::endpoint server() const { return {*server_address_, server_ports_.front()}; }
 
     const std::function<void()> on_update_;
     const p2p_traversal_config config_ = p2p_traversal_config::load();

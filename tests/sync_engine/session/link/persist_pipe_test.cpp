@@ -98,14 +98,16 @@ TEST_F(keep_alive_link, forgets_notices_and_redirections_at_the_shutdown) {
 
 TEST_F(keep_alive_link, drops_garbage_and_a_stranger_s_redirection_but_obeys_the_server_s) {
     const platform::endpoint link = log_in();
-    server stranger("127.0.0.2"), successor("127.0.0.3");
-    stranger.send(link, server::redirection(stranger.place()));
+    server neighbour, stranger("127.0.0.2"), successor("127.0.0.3");
+    for (server* const other : {&neighbour, &stranger})
+        other->send(link, server::redirection(other->place()));
     for (const std::string& garbage : {std::string(), std::string("g"), server::notice(1).substr(0, 41),
                                        std::string(9000, 'p'), udp_scramble(1, "gp")})
         server_.send(link, garbage);
     server_.send(link, server::redirection(successor.place()));
 
     EXPECT_THAT(successor.receive(keep_alive).body, EndsWith("session"));
+    EXPECT_EQ(neighbour.poll().code, 0);
     EXPECT_EQ(stranger.poll().code, 0);
     EXPECT_FALSE(updates_.try_acquire());
 }
