@@ -47,7 +47,7 @@ class Accounts:
         return self._find("id", user_id if user_id < 2 ** 63 else 0)
 
     def _find(self, column, value):
-        with self._database as db:
+        with self._database.reading() as db:
             row = db.execute(f"SELECT id, key FROM accounts WHERE {column} = ?", (value,)).fetchone()
         if not row:
             raise Refused(Result.UNKNOWN_ACCOUNT, "unknown account")
@@ -83,7 +83,7 @@ class Accounts:
         self._expect_session("peer_id", account, peer_id)
 
     def _expect_session(self, column, account, value):
-        with self._database as db:
+        with self._database.reading() as db:
             if not db.execute(f"SELECT 1 FROM sessions WHERE account = ? AND {column} = ?",
                               (account.id, value)).fetchone():
                 raise Refused(Result.UNKNOWN_SESSION, "unknown session")
@@ -94,7 +94,7 @@ class Accounts:
 
     def notice_addresses(self):
         """Returns (session, user id, root version, address) of every client registered for update notices."""
-        with self._database as db:
+        with self._database.reading() as db:
             rows = db.execute("SELECT sessions.id, account, root_version, host, port FROM sessions"
                               " JOIN accounts ON accounts.id = account WHERE host IS NOT NULL").fetchall()
         return [(*row[:3], row[3:]) for row in rows]

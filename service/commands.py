@@ -104,7 +104,7 @@ class Commands:
         self._session(account, reader)
         known = reader.i32()
         reader.end()
-        with self._database:
+        with self._database.reading():
             version = self._tree.root_version(account)
             if known > 0 and (self._switches.take("ping", "old") is not None or not self._tree.has_had(account, known)):
                 version = min(version, known - 1)  # which tells the client that the service was restored
@@ -118,14 +118,17 @@ class Commands:
         reader.end()
         if folder != b"/":
             raise Refused(Result.MALFORMED, f"changes of {folder!r} alone")
-        with self._database:
-            entries = self._tree.changed_since(account, since)
+        with self._database.reading():
+            records = [self._record(each) for each in self._tree.changed_since(account, since)]
             version = self._tree.root_version(account)
             space = self._space(account)
-        records = (struct.pack(">BB", REMOVED if each.removed else ADDED, each.directory)
-                   + text(each.path) + text(each.content_id) + struct.pack(">QB", each.size, 0) for each in entries)
-        return (struct.pack(">H", Result.OK) + space + struct.pack(">iBI", version, 1, len(entries))
+        return (struct.pack(">H", Result.OK) + space + struct.pack(">iBI", version, 1, len(records))
                 + b"".join(records) + struct.pack(">I", 1) + text(self._url))
+
+    @staticmethod
+    def _record(entry):
+        return (struct.pack(">BB", REMOVED if entry.removed else ADDED, entry.directory) + text(entry.path)
+                + text(entry.content_id) + struct.pack(">QB", entry.size, 0))
 
     def _commit(self, account, reader, _):
         self._session(account, reader)

@@ -99,7 +99,7 @@ class Contents:
         return open(self._path(account, content.chunks[index]), "rb")
 
     def _announced(self, account, identity):
-        with self._database as db:
+        with self._database.reading() as db:
             row = db.execute("SELECT size, chunks FROM contents WHERE account = ? AND id = ?",
                              (account.id, identity)).fetchone()
         return row and Content(row[0], [row[1][at:at + 20] for at in range(0, len(row[1]), 20)])

@@ -1,5 +1,6 @@
 """The database of the service: accounts, sessions, the entries of their folders, and the chunks of each file."""
 
+import contextlib
 import sqlite3
 import threading
 
@@ -47,23 +48,57 @@ CREATE TABLE IF NOT EXISTS contents (
     PRIMARY KEY (account, id));
 """
 
+MAX_IDLE = 8  # connections for reading
+
 
 class Database:
     """`with database as db:` is one transaction, committed to disk when the block ends, rolled back if it raises.
+    One thread at a time is inside.
 
-    One thread at a time is inside. A block within a block belongs to the outer one's transaction.
+    `with database.reading() as db:` sees one state of the database throughout, and waits for no other thread.
+
+    A block within a block belongs to the outer one, so one for reading must have none inside that writes.
     """
 
     def __init__(self, path):
+        self._path = path
         self._lock = threading.RLock()
         self._depth = 0
-        self._db = sqlite3.connect(path, isolation_level=None, check_same_thread=False)
+        self._readers = []  # idle connections for reading
+        self._thread = threading.local()  # has the connection of the thread's outermost block as `db`
+        self._db = self._connect()
         self._db.execute("PRAGMA journal_mode=WAL")
         self._db.execute("PRAGMA synchronous=FULL")
         self._db.execute("PRAGMA foreign_keys=ON")
         self._db.executescript(SCHEMA)
 
+    def _connect(self):
+        return sqlite3.connect(self._path, isolation_level=None, check_same_thread=False)
+
+    @contextlib.contextmanager
+    def reading(self):
+        outer = getattr(self._thread, "db", None)
+        if outer:
+            yield outer
+            return
+        try:
+            db = self._readers.pop()
+        except IndexError:
+            db = self._connect()
+        self._thread.db = db
+        try:
+            db.execute("BEGIN")
+            yield db
+        finally:
+            self._thread.db = None
+            db.rollback()
+            if len(self._readers) < MAX_IDLE:
+                self._readers.append(db)
+            else:
+                db.close()
+
     def __enter__(self):
+        assert getattr(self._thread, "db", None) in (None, self._db), "a block for reading cannot write"
         self._lock.acquire()
         if self._depth == 0:
             try:
@@ -72,12 +107,14 @@ class Database:
                 self._lock.release()
                 raise
         self._depth += 1
+        self._thread.db = self._db
         return self._db
 
     def __exit__(self, kind, error, trace):
         try:
             self._depth -= 1
             if self._depth == 0:
+                self._thread.db = None
                 self._end(undo=kind is not None)
         finally:
             self._lock.release()
@@ -92,4 +129,5 @@ class Database:
 
     def close(self):
         with self._lock:
-            self._db.close()
+            for db in self._db, *self._readers:
+                db.close()

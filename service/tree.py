@@ -67,12 +67,12 @@ class Tree:
         return self._totals(account)[1]
 
     def _totals(self, account):
-        with self._database as db:
+        with self._database.reading() as db:
             return db.execute("SELECT root_version, used_space FROM accounts WHERE id = ?", (account.id,)).fetchone()
 
     def could_take(self, account, size):
         """Returns whether a file of this size could be committed, if only by replacing the largest one."""
-        with self._database as db:
+        with self._database.reading() as db:
             largest, = db.execute("SELECT ifnull(max(size), 0) FROM entries WHERE account = ? AND NOT removed",
                                   (account.id,)).fetchone()
             return self.used_space(account) - largest + size <= self._switches.quota
@@ -82,19 +82,19 @@ class Tree:
         current = self.root_version(account)
         if version >= current:
             return version == current
-        with self._database as db:
+        with self._database.reading() as db:
             nearest, = db.execute("SELECT max(version) FROM versions WHERE account = ? AND version <= ?",
                                   (account.id, version)).fetchone()
         return nearest in (version, None)
 
     def changed_since(self, account, version):
-        """Returns the latest state of every entry that changed after this root version."""
+        """Yields the latest state of every entry that changed after this root version."""
         if not self.has_had(account, version):
             raise Refused(Result.OLD_ROOT_VERSION)
-        with self._database as db:
-            rows = db.execute("SELECT path, removed, directory, content_id, size FROM entries"
-                              " WHERE account = ? AND version > ? ORDER BY key", (account.id, version)).fetchall()
-        return [Entry(*row) for row in rows]
+        with self._database.reading() as db:
+            yield from (Entry(*row) for row in db.execute(
+                "SELECT path, removed, directory, content_id, size FROM entries"
+                " WHERE account = ? AND version > ? ORDER BY key", (account.id, version)))
 
     def commit(self, account, root_version, changes):
         """Applies what can be applied; returns a result per change, and whether anything changed."""
