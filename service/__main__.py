@@ -54,7 +54,7 @@ def main():
     udp = kept_port(database, "udp", addresses, options.udp_port, socket.SOCK_DGRAM)
     accounts = Accounts(database)
     contents = Contents(options.folder, database)
-    tree = Tree(database, contents, options.switches)
+    tree = Tree(database, options.switches)
     files = FileServer(accounts, tree, contents)
     try:
         notices = Notices([(address, udp) for address in addresses], accounts, tree, options.switches)

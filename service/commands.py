@@ -5,6 +5,7 @@ import secrets
 import struct
 
 import wire
+from contents import HASH, Content
 from tree import ADDED, REMOVED, Change
 from wire import COMPRESSED, ENCIPHERED, Reader, Refused, Result, WireError, text
 
@@ -13,6 +14,11 @@ NAMES = {GETSTRING: "getstring", 2: "login", 4: "authcode", 5: "ping", 6: "updat
 SENT_IN_CLEAR = {GETSTRING, CHECK}
 RESPONSE = 100  # added to the code of a command
 LONG_BODY = 1024  # larger answers are compressed
+MAX_CHANGES = 250  # in a commit; no client sends more
+MAX_FILES = 500  # in an upload check, likewise
+
+CHUNK_OF_FILE = struct.Struct(f">II{HASH}s")  # its index, and its hash as a text
+MISSING_CHUNK = struct.Struct(CHUNK_OF_FILE.format + "4x")
 
 log = logging.getLogger("commands")
 
@@ -134,11 +140,14 @@ class Commands:
         self._session(account, reader)
         reader.text()  # the computer's name
         root_version = reader.i32()
-        changes = [self._change(reader) for _ in range(reader.u32())]
+        changes = [self._change(reader) for _ in range(reader.count(MAX_CHANGES))]
         reader.end()
+        # A larger file is not there yet, and does not fit.
+        largest = max(self._switches.quota, self._tree.used_space(account))
+        sizes = self._contents.held_sizes(account, {each.content_id for each in changes}, largest)
         # The client assumes it is up to date with the version in the answer, so no other commit may intervene.
         with self._database:
-            results, changed = self._tree.commit(account, root_version, changes)
+            results, changed = self._tree.commit(account, root_version, changes, sizes)
             fields = self._commit_fields(account, zip(changes, results))
             version = self._tree.root_version(account)
         if changed:
@@ -162,32 +171,30 @@ class Commands:
 
     def _check(self, account, reader, request):
         self._accounts.check_peer(account, request.peer_id)
-        files = [self._checked_file(reader) for _ in range(reader.u32())]
+        files = [self._checked_file(reader) for _ in range(reader.count(MAX_FILES))]
         reader.end()
-        with self._database:
-            answers = [self._check_answer(account, *each) for each in files]
+        missing = self._contents.announce(account, [content for _, content in files])
+        answers = [self._check_answer(*file, indexes) for file, indexes in zip(files, missing)]
         return struct.pack(">HI", Result.OK, len(answers)) + b"".join(answers)
 
     @staticmethod
     def _checked_file(reader):
+        """Returns the action id and the content."""
         identity, size, action_id = reader.text(), reader.u64(), reader.text()
-        chunks = []
-        for index in range(reader.u32()):
-            if reader.u32() != index:
+        chunks = bytearray()
+        for expected, (index, length, chunk) in enumerate(reader.records(CHUNK_OF_FILE)):
+            if index != expected or length != HASH:
                 raise WireError("chunks out of order")
-            chunks.append(reader.text())
-        return identity, size, action_id, chunks
+            chunks += chunk
+        return action_id, Content(identity, size, bytes(chunks))
 
-    def _check_answer(self, account, identity, size, action_id, chunks):
+    @staticmethod
+    def _check_answer(action_id, content, missing):
         # The answer names the action first and the content second, the reverse of the request.
-        answer = text(action_id) + text(identity)
-        try:
-            missing = self._contents.announce(account, identity, size, chunks)
-        except Refused as refusal:
-            log.warning("check: %d %s", refusal.result, refusal)
-            return answer + struct.pack(">H", refusal.result)
+        answer = text(action_id) + text(content.id)
+        if missing is None:
+            return answer + struct.pack(">H", Result.CHECK_AGAIN)
         if not missing:
             return answer + struct.pack(">H", Result.OK)
         return (answer + struct.pack(">HI", Result.CHUNKS_MISSING, len(missing))
-                + b"".join(struct.pack(">I", index) + text(chunks[index]) + struct.pack(">I", 0)
-                           for index in missing))
+                + b"".join(MISSING_CHUNK.pack(index, HASH, content.hash_of(index)) for index in missing))

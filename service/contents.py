@@ -4,16 +4,22 @@ A content id stands for a list of chunk hashes, and each of those for the bytes 
 rewritten: a chunk is there, whole, or it is not. Each account has its own chunks and cannot detect those of others.
 """
 
+import logging
+import math
 import os
 import tempfile
 from dataclasses import dataclass
+from functools import lru_cache
 from hashlib import md5, sha1
 
 from wire import Refused, Result
 
 BLOCK = 4096
 CHUNK = 4 << 20
+HASH = 20  # bytes
 NO_CONTENT = b"\xff" * 20  # the content id of folders and empty files
+
+log = logging.getLogger("contents")
 
 
 def chunk_hash(data):
@@ -21,16 +27,22 @@ def chunk_hash(data):
     return sha1(b"".join(md5(view[at:at + BLOCK]).digest() for at in range(0, len(view), BLOCK))).digest()
 
 
-def content_id(chunks):
-    if not chunks:
-        return NO_CONTENT
-    return chunks[0] if len(chunks) == 1 else sha1(b"".join(chunks)).digest()
-
-
 @dataclass(frozen=True)
 class Content:
+    id: bytes
     size: int
-    chunks: list  # of hashes
+    chunks: bytes  # their hashes, one after the other
+
+    @property
+    def chunk_count(self):
+        return len(self.chunks) // HASH
+
+    def is_valid(self):
+        return (len(self.chunks) == -(-self.size // CHUNK) * HASH > 0
+                and self.id == (self.chunks if self.chunk_count == 1 else sha1(self.chunks).digest()))
+
+    def hash_of(self, index):
+        return self.chunks[index * HASH:(index + 1) * HASH]
 
     def length_of(self, index):
         return min(CHUNK, self.size - index * CHUNK)
@@ -60,22 +72,30 @@ class Contents:
         for left in self._incoming.iterdir():  # chunks that were being written when the service ended
             left.unlink()
 
-    def announce(self, account, identity, size, chunks):
-        """Stores a file's chunk list and returns the indexes of the missing chunks."""
-        content = Content(size, chunks)
-        if (not chunks or len(chunks) != -(-size // CHUNK) or any(len(each) != 20 for each in chunks)
-                or content_id(chunks) != identity):
-            raise Refused(Result.CHECK_AGAIN, f"{len(chunks)} chunks, {size} bytes: not the content {identity.hex()}")
-        missing = self._missing(account, content)
+    def announce(self, account, contents):
+        """Stores the chunk lists of files. Returns for each the indexes of its missing chunks, or None if it is wrong."""
+        found = [self._missing(account, each) for each in contents]
+        rows = [(account.id, each.id, each.size, each.chunks)
+                for each, missing in zip(contents, found) if missing is not None]
         with self._database as db:
-            db.execute("INSERT OR REPLACE INTO contents (account, id, size, chunks) VALUES (?, ?, ?, ?)",
-                       (account.id, identity, size, b"".join(chunks)))
-        return missing
+            db.executemany("INSERT OR REPLACE INTO contents (account, id, size, chunks) VALUES (?, ?, ?, ?)", rows)
+        return found
 
     def held(self, account, identity):
         """Returns the content, if this account holds all of it."""
         content = self._announced(account, identity)
-        return None if content is None or self._missing(account, content) else content
+        return content if content and self._missing(account, content) == [] else None
+
+    def held_sizes(self, account, identities, most):
+        """Returns the sizes of those contents that this account holds.
+
+        One of more than `most` bytes has an infinite size, whether it is held or not: its chunks are not looked for.
+        """
+        with self._database.reading() as db:
+            sizes = db.execute("SELECT id, size FROM contents WHERE account = ? AND id IN"
+                               f" ({','.join('?' * len(identities))})", (account.id, *identities)).fetchall()
+            return {identity: size if size <= most else math.inf for identity, size in sizes
+                    if size > most or self.held(account, identity)}
 
     def store_chunk(self, account, upload):
         content = self._announced(account, upload.content_id)
@@ -83,45 +103,57 @@ class Contents:
             raise Refused(Result.CONTENT_MISSING, "chunk of a file that no upload check has named")
         for what, said, expected in (
                 ("file size", upload.file_size, content.size),
-                ("chunk count", upload.chunk_count, len(content.chunks)),
-                ("chunk index below the count", upload.index < len(content.chunks), True),
+                ("chunk count", upload.chunk_count, content.chunk_count),
+                ("chunk index below the count", upload.index < content.chunk_count, True),
                 ("chunk position", upload.position, upload.index * CHUNK),
                 ("chunk length", upload.length, content.length_of(upload.index)),
                 ("body length", len(upload.data), upload.length),
                 ("chunk hash", upload.hash, chunk_hash(upload.data))):
             if said != expected:
                 raise Refused(Result.MALFORMED, f"{what} is {said!r}, expected {expected!r}")
-        if upload.hash != content.chunks[upload.index]:
+        if upload.hash != content.hash_of(upload.index):
             raise Refused(Result.MALFORMED, f"chunk {upload.index} is another one than the upload check named")
         self._write(self._path(account, upload.hash), upload.data)
 
     def open_chunk(self, account, content, index):
-        return open(self._path(account, content.chunks[index]), "rb")
+        return open(self._path(account, content.hash_of(index)), "rb")
 
     def _announced(self, account, identity):
         with self._database.reading() as db:
             row = db.execute("SELECT size, chunks FROM contents WHERE account = ? AND id = ?",
                              (account.id, identity)).fetchone()
-        return row and Content(row[0], [row[1][at:at + 20] for at in range(0, len(row[1]), 20)])
+        return row and Content(identity, *row)
 
     def _missing(self, account, content):
-        missing = []
-        for index, identity in enumerate(content.chunks):
+        """Returns the indexes of the chunks that this account lacks, or None if the content contradicts itself."""
+        if not content.is_valid():
+            log.warning("%d chunks and %d bytes are not the content %s", content.chunk_count, content.size,
+                        content.id.hex())
+            return None
+
+        @lru_cache(4096)  # a sparse file is one chunk over and over
+        def length_on_disk(identity):
             try:
-                length = self._path(account, identity).stat().st_size
+                return os.stat(self._path(account, identity)).st_size
             except FileNotFoundError:
+                return None
+
+        missing = []
+        for index in range(content.chunk_count):
+            length = length_on_disk(content.hash_of(index))
+            if length is None:
                 missing.append(index)
-                continue
-            if length != content.length_of(index):
-                raise Refused(Result.CHECK_AGAIN, f"chunk {index} has {length} bytes: the file size is wrong")
+            elif length != content.length_of(index):
+                log.warning("chunk %d has %d bytes: the file size is wrong", index, length)
+                return None
         return missing
 
     def _path(self, account, identity):
-        return self._chunks / f"{account.id}-{identity.hex()}"
+        return f"{self._chunks}/{account.id}-{identity.hex()}"  # joining Path objects takes three times as long
 
     def _write(self, path, data):
         """Writes the file atomically, even across a power cut."""
-        if not path.exists():
+        if not os.path.exists(path):
             handle, beside = tempfile.mkstemp(dir=self._incoming)
             try:
                 with open(handle, "wb") as file:
@@ -132,7 +164,7 @@ class Contents:
             except BaseException:
                 os.unlink(beside)
                 raise
-        folder = os.open(path.parent, os.O_RDONLY)
+        folder = os.open(self._chunks, os.O_RDONLY)
         try:
             os.fsync(folder)
         finally:

@@ -55,9 +55,8 @@ def path_key(path):
 
 
 class Tree:
-    def __init__(self, database, contents, switches):
+    def __init__(self, database, switches):
         self._database = database
-        self._contents = contents
         self._switches = switches
 
     def root_version(self, account):
@@ -96,8 +95,11 @@ class Tree:
                 "SELECT path, removed, directory, content_id, size FROM entries"
                 " WHERE account = ? AND version > ? ORDER BY key", (account.id, version)))
 
-    def commit(self, account, root_version, changes):
-        """Applies what can be applied; returns a result per change, and whether anything changed."""
+    def commit(self, account, root_version, changes, sizes):
+        """Applies what can be applied; returns a result per change, and whether anything changed.
+
+        The sizes are those of the contents that the account holds.
+        """
         with self._database as db:
             current, used = self._totals(account)
             if root_version != current:
@@ -106,7 +108,7 @@ class Tree:
             results, changed = [], False
             for change in changes:
                 try:
-                    key, before, after = self._change(db, account, change, self._switches.quota - used)
+                    key, before, after = self._change(db, account, change, sizes, self._switches.quota - used)
                 except Refused as refusal:
                     log.warning("%r: %d %s", change.path, refusal.result, refusal)
                     results.append(refusal.result)
@@ -125,7 +127,7 @@ class Tree:
                                ((account.id, current), (account.id, version)))
         return results, changed
 
-    def _change(self, db, account, change, free):
+    def _change(self, db, account, change, sizes, free):
         """Returns the key of the changed entry, and the entry before and after."""
         forced = self._switches.take("entry", "error")
         if forced:
@@ -134,7 +136,7 @@ class Tree:
         row = db.execute("SELECT path, removed, directory, content_id, size FROM entries"
                          " WHERE account = ? AND key = ?", (account.id, key)).fetchone()
         before = Entry(*row) if row else None
-        after = self._after_removal(before, change) if change.action == REMOVED else self._added(account, change)
+        after = self._after_removal(before, change) if change.action == REMOVED else self._added(change, sizes)
         grown = _space(after) - _space(before)
         if grown > 0 and grown > free:
             raise Refused(Result.NO_SPACE)
@@ -150,15 +152,15 @@ class Tree:
             raise Refused(Result.STALE_REMOVAL)
         return Entry(before.path, True, before.directory, before.content_id, before.size)
 
-    def _added(self, account, change):
+    @staticmethod
+    def _added(change, sizes):
         if change.action != ADDED:
             raise Refused(Result.MALFORMED, f"unknown action {change.action}")
         if change.directory or change.content_id == NO_CONTENT:
             return Entry(change.path, False, change.directory, NO_CONTENT, 0)
-        content = self._contents.held(account, change.content_id)
-        if content is None:
+        if change.content_id not in sizes:
             raise Refused(Result.CONTENT_MISSING)
-        return Entry(change.path, False, False, change.content_id, content.size)
+        return Entry(change.path, False, False, change.content_id, sizes[change.content_id])
 
 
 def _random_step(version):

@@ -161,8 +161,19 @@ class Reader:
     def u64(self):
         return self._number(">Q")
 
+    def count(self, most):
+        """Returns the number of items that follow. More than `most` are refused."""
+        count = self.u32()
+        if count > most:
+            raise WireError(f"{count} items where clients send at most {most}")
+        return count
+
     def text(self):
         return self._take(self.u32())
+
+    def records(self, form):
+        """Returns an iterator over a list of records of this Struct, which begins with their number."""
+        return form.iter_unpack(self._take(self.u32() * form.size))
 
     def end(self):
         left = len(self._body) - self._position

@@ -13,6 +13,7 @@ files = [Path(path).read_bytes() for path in sys.argv[2:]]
 client = Client(service, "alice@example.com", "sesame")
 client.register()
 assert client.log_in() == 0
-client.upload(*files)
+for start in range(0, len(files), 500):  # the most that one upload check may name
+    client.upload(*files[start:start + 500])
 print(f"{client.url}gcid={content_id(files[-1]).hex()}&fn=a%20file.txt&userid={client.user_id}"
       f"&sessionid={client.session.hex()}")
