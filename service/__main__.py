@@ -36,6 +36,7 @@ LOG_SIZE = 1 << 20  # bytes, after which a log file is kept as the old one, in p
 
 def main():
     options = arguments()
+    sys.setswitchinterval(0.0005)  # seconds that others wait, at each of their steps, for a thread that computes
     os.umask(0o077)  # the database holds the password digests
     options.folder.mkdir(parents=True, exist_ok=True)
     lock = open(options.folder / "lock", "a")
