@@ -5,6 +5,7 @@
 #include "platform/internal/errno_table.h"
 
 #include <acl/libacl.h>
+#include <cerrno>
 #include <memory>
 #include <sys/stat.h>
 #include <type_traits>
@@ -29,8 +30,11 @@ bool restrict_to_owner(std::string_view path) {
     if (!native) return false;
     struct stat status;
     if (stat(native->c_str(), &status) != 0) return fail_with_file_error();
+    if (S_ISDIR(status.st_mode) && acl_delete_def_file(native->c_str()) != 0 && errno != EOPNOTSUPP)
+        return fail_with_file_error();
     // The group's bits are also the mask of an access control list, so its entries lose their rights too.
-    return (status.st_mode & 077) == 0 || chmod(native->c_str(), status.st_mode & 07700) == 0 ||
+    constexpr mode_t others = S_ISGID | 077;
+    return (status.st_mode & others) == 0 || chmod(native->c_str(), status.st_mode & 07777 & ~others) == 0 ||
            fail_with_file_error();
 }
 

@@ -5,7 +5,8 @@
 namespace halvesta {
 
 // Makes a file or folder of an account, if it exists, accessible to its owner alone: they hold the password's
-// digest and the proxy's password. A failure is only logged, since some file systems have no permissions.
+// digest, the proxy's password, and old versions of files from private folders. A failure is only logged,
+// since some file systems have no permissions.
 void make_private(std::string_view path);
 
 } // namespace halvesta

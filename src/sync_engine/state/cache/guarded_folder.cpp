@@ -4,6 +4,7 @@
 #include "platform/files/directory.h"
 #include "platform/files/file.h"
 #include "sync_engine/base/files/file_util.h"
+#include "sync_engine/state/account_files.h"
 #include "sync_engine/state/paths/path_filter.h"
 
 namespace halvesta {
@@ -22,6 +23,7 @@ bool guarded_folder::create_folders(const file_path& path) {
     }
     if (!create_folders(path.dir_name()) || !is_present()) return false;
     if (!platform::create_directory(path.utf8())) return file_util::directory_exists(path);
+    if (path.base_name().text() == cache_folder_name) make_private(path.utf8());
     note_change(path);
     return true;
 }

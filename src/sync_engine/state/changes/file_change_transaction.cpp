@@ -91,6 +91,7 @@ void file_change_transaction::update_root() {
     if (is_taken) drop_unstored_nodes();
     const bool was_present = std::exchange(is_present_, found != sync_root::finding::missing);
     tell_if_missing();
+    if (is_present_ && !was_present) root_.close_cache_folder();
     if (is_present_ && (!was_present || is_taken || journal_ == journal_state::unread || is_root_unwatched()))
         start_scan();
 }

@@ -1,6 +1,7 @@
 #include "sync_engine/state/changes/sync_root.h"
 
 #include "platform/files/directory.h"
+#include "sync_engine/state/account_files.h"
 #include "sync_engine/state/file_errors.h"
 #include "sync_engine/state/paths/path_filter.h"
 
@@ -39,6 +40,15 @@ sync_root::finding sync_root::check(bool is_starting) {
     return is_free && take() ? finding::taken : finding::missing;
 }
 
+void sync_root::close_cache_folder() {
+    if (!find_cache_folder()) return;
+    make_private(cache_path());
+    // On an overlay file system that may have been the first write, which changes the times. The cache folder
+    // shows that the root still stands there.
+    const auto found = look();
+    if (found && find_cache_folder()) keep_current(found->times);
+}
+
 std::optional<sync_root::sight> sync_root::look() const {
     const std::string root = folder_.root().utf8();
     const auto info = platform::get_file_info(root);
@@ -68,7 +78,7 @@ bool sync_root::was_taken_earlier(const sight& found) const {
 void sync_root::keep_current(const root_times& found) {
     const root_times taken = database_.get_root_times().value_or(found);
     if (taken.cache != 0 && found.cache == 0)
-        platform::create_directory(cache_path());
+        make_cache_folder();
     else if (taken != found)
         database_.set_root_times(found);
 }
@@ -83,11 +93,17 @@ std::optional<platform::file_info> sync_root::find_cache_folder() const {
     return info;
 }
 
+bool sync_root::make_cache_folder() const {
+    const std::string cache = cache_path();
+    if (!platform::create_directory(cache)) return false;
+    make_private(cache);
+    return true;
+}
+
 // The times are read after the first write, since that changes them on an overlay file system.
 bool sync_root::take() {
-    const std::string cache = cache_path();
-    if (!find_cache_folder() && !platform::create_directory(cache)) {
-        log_file_error("create", cache);
+    if (!find_cache_folder() && !make_cache_folder()) {
+        log_file_error("create", cache_path());
         return false;
     }
     const auto found = look();

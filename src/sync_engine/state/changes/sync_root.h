@@ -34,6 +34,9 @@ public:
     // Takes the folder if none is taken and the journal is empty. When syncing just starts, it also takes a
     // copy of the root, whose age nobody knows, and has the journal emptied for that.
     finding check(bool is_starting);
+    // Closes the cache folder of a known root to all other users. It holds old versions of files from folders
+    // that they may not enter, and earlier versions of this program left it open.
+    void close_cache_folder();
 
 private:
     // A folder at the root's path whose names can be found.
@@ -48,6 +51,7 @@ private:
     void keep_current(const root_times& found);
     std::string cache_path() const;
     std::optional<platform::file_info> find_cache_folder() const;
+    bool make_cache_folder() const;
     bool take();
 
     const sync_folder& folder_;

@@ -91,6 +91,18 @@ TEST_P(sync_roots, are_known_by_what_earlier_versions_have_stored) {
     EXPECT_EQ(root_.check(false), finding::missing);
 }
 
+TEST_P(sync_roots, keep_others_out_of_their_cache_folder) {
+    const auto times = folder_.database().get_root_times();
+    const bool has_permissions = GetParam() != "ntfs"; // not as it is mounted here
+    const fs::perms closed = has_permissions ? fs::perms::owner_all : fs::perms::all;
+    EXPECT_EQ(fs::status(cache()).permissions(), closed);
+    fs::permissions(cache(), fs::perms(0755));
+    root_.close_cache_folder();
+    EXPECT_EQ(fs::status(cache()).permissions(), closed);
+    EXPECT_EQ(root_.check(true), finding::known);
+    EXPECT_EQ(folder_.database().get_root_times(), times);
+}
+
 INSTANTIATE_TEST_SUITE_P(volumes, sync_roots, testing::Values("tmpfs", "ramfs", "ntfs"),
                          [](const auto& info) { return info.param; });
 
@@ -123,6 +135,27 @@ TEST(sync_root, is_known_by_either_time_if_it_is_a_mount_point) {
     const root_times later = *database.get_root_times();
     EXPECT_EQ(later.folder, now.folder);
     EXPECT_GT(later.cache, now.cache);
+}
+
+// The first write to a folder of the lower layer makes a new one.
+TEST(sync_root, stays_known_on_an_overlay_when_its_cache_folder_is_closed) {
+    const small_volume volume("tmpfs");
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    for (const char* name : {"lower/root/.norvek.cache", "upper", "work", "all"})
+        fs::create_directories(volume.native() / name);
+    const auto layer = [&](const std::string& name) {
+        return name + "dir=" + (volume.native() / name).string();
+    };
+    const std::string layers = layer("lower") + ',' + layer("upper") + ',' + layer("work");
+    ASSERT_EQ(mount("", (volume.native() / "all").c_str(), "overlay", 0, layers.c_str()), 0);
+    watched_folder folder(volume.path("all\\root"));
+    sync_root root(folder.folder(), folder.database());
+    EXPECT_EQ(root.check(true), finding::taken);
+    add_row(folder.database());
+    const auto times = folder.database().get_root_times();
+    root.close_cache_folder();
+    EXPECT_EQ(root.check(false), finding::known);
+    EXPECT_NE(folder.database().get_root_times(), times);
 }
 
 TEST(sync_root, forgets_the_journal_for_a_copy_only_at_a_start) {
