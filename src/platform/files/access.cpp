@@ -1,6 +1,7 @@
 #include "platform/files/access.h"
 
 #include "platform/files/file_info.h"
+#include "platform/files/internal/file_access.h"
 #include "platform/files/path.h"
 #include "platform/internal/errno_table.h"
 
@@ -9,15 +10,100 @@
 #include <memory>
 #include <sys/stat.h>
 #include <type_traits>
+#include <unistd.h>
 
 namespace platform {
+namespace {
+
+using access_list = std::unique_ptr<std::remove_pointer_t<acl_t>, decltype(&acl_free)>;
+
+constexpr acl_perm_t all_rights[] = {ACL_READ, ACL_WRITE, ACL_EXECUTE}; // with the values of a mode's bits
+constexpr auto same_group = static_cast<gid_t>(-1);
+
+// Returns null with errno set on failure.
+access_list read_list(const std::string& file, acl_type_t type) {
+    return {acl_get_file(file.c_str(), type), acl_free};
+}
+
+// Returns true if that is why a call has failed: the volume has no lists, or the list names users or groups
+// that this process cannot name, as in a container.
+bool cannot_keep_list() {
+    return errno == EOPNOTSUPP || errno == EINVAL;
+}
+
+// Returns null if the list has no such entry.
+acl_permset_t find_rights(const access_list& list, acl_tag_t wanted) {
+    acl_entry_t entry;
+    for (int which = ACL_FIRST_ENTRY; acl_get_entry(list.get(), which, &entry) == 1; which = ACL_NEXT_ENTRY) {
+        acl_tag_t tag;
+        acl_permset_t rights;
+        if (acl_get_tag_type(entry, &tag) == 0 && tag == wanted && acl_get_permset(entry, &rights) == 0)
+            return rights;
+    }
+    return nullptr;
+}
+
+mode_t get_rights(const access_list& list, acl_tag_t tag, mode_t if_missing = 0) {
+    const acl_permset_t rights = find_rights(list, tag);
+    if (!rights) return if_missing;
+    mode_t found = 0;
+    for (const acl_perm_t right : all_rights)
+        if (acl_get_perm(rights, right) == 1) found |= right;
+    return found;
+}
+
+void limit_rights(const access_list& list, acl_tag_t tag, mode_t allowed) {
+    if (const acl_permset_t rights = find_rights(list, tag))
+        for (const acl_perm_t right : all_rights)
+            if (!(allowed & right)) acl_delete_perm(rights, right);
+}
+
+// Returns what the list gives to the owner, the file's group and all others.
+mode_t to_mode(const access_list& list) {
+    const mode_t group = get_rights(list, ACL_GROUP_OBJ) & get_rights(list, ACL_MASK, 07);
+    return get_rights(list, ACL_USER_OBJ) << 6 | group << 3 | get_rights(list, ACL_OTHER);
+}
+
+// Returns false if that is not permitted, as to a process that is no member of the group.
+bool give_group(const std::string& file, gid_t group) {
+    return group == same_group || chown(file.c_str(), static_cast<uid_t>(-1), group) == 0;
+}
+
+// Sets the group and the list. A group that the rights are not meant for gets those of all others.
+bool set_access(const std::string& file, gid_t group, const access_list& list) {
+    if (!give_group(file, group)) limit_rights(list, ACL_GROUP_OBJ, get_rights(list, ACL_OTHER));
+    return acl_set_file(file.c_str(), ACL_TYPE_ACCESS, list.get()) == 0 ||
+           (cannot_keep_list() && chmod(file.c_str(), to_mode(list)) == 0);
+}
+
+// Gives a folder what another one passes on to what is created in it.
+bool copy_inheritance(const std::string& from, mode_t mode, const std::string& to) {
+    if (chmod(to.c_str(), mode & 03777) != 0) return false;
+    const access_list list = read_list(from, ACL_TYPE_DEFAULT);
+    return (list && acl_set_file(to.c_str(), ACL_TYPE_DEFAULT, list.get()) == 0) || cannot_keep_list();
+}
+
+} // namespace
+
+bool copy_access(const std::string& from, const std::string& to) {
+    struct stat status;
+    if (stat(from.c_str(), &status) != 0) return false;
+    if (S_ISDIR(status.st_mode) && !copy_inheritance(from, status.st_mode, to)) return false;
+    access_list list = read_list(from, ACL_TYPE_ACCESS);
+    if (!list && cannot_keep_list()) list.reset(acl_from_mode(status.st_mode));
+    return list && set_access(to, status.st_gid, list);
+}
+
+mode_t mode_without_list(int file, mode_t mode) {
+    const access_list list(acl_get_fd(file), acl_free);
+    return list ? to_mode(list) : mode & 0777;
+}
 
 bool grant_full_access(std::string_view path) {
     const auto info = get_file_info(path);
     const auto native = native_path(path);
     if (!info || !native) return false;
-    const std::unique_ptr<std::remove_pointer_t<acl_t>, decltype(&acl_free)> everybody(acl_from_mode(0777),
-                                                                                       acl_free);
+    const access_list everybody(acl_from_mode(0777), acl_free);
     const auto set = [&](acl_type_t type) {
         return acl_set_file(native->c_str(), type, everybody.get()) == 0 || fail_with_file_error();
     };
@@ -41,10 +127,36 @@ bool restrict_to_owner(std::string_view path) {
 bool copy_permissions(std::string_view from, std::string_view to) {
     const auto source = native_path(from);
     const auto target = native_path(to);
+    return source && target && (copy_access(*source, *target) || fail_with_file_error());
+}
+
+std::optional<std::uint32_t> get_copy_mode(std::string_view path) {
+    const auto native = native_path(path);
+    if (!native) return std::nullopt;
+    struct stat status;
+    if (stat(native->c_str(), &status) == 0) return status.st_mode & 0777;
+    fail_with_file_error();
+    return std::nullopt;
+}
+
+bool inherit_permissions(std::string_view folder, std::string_view file, std::uint32_t mode) {
+    const auto source = native_path(folder);
+    const auto target = native_path(file);
     if (!source || !target) return false;
     struct stat status;
-    return (stat(source->c_str(), &status) == 0 && chmod(target->c_str(), status.st_mode & 0777) == 0) ||
-           fail_with_file_error();
+    if (stat(source->c_str(), &status) != 0) return fail_with_file_error();
+    const gid_t group = status.st_mode & S_ISGID ? status.st_gid : same_group;
+    const access_list list = read_list(*source, ACL_TYPE_DEFAULT);
+    if (!list && !cannot_keep_list()) return fail_with_file_error();
+    if (!list || acl_entries(list.get()) == 0) {
+        give_group(*target, group); // or it keeps the one that it has anywhere else
+        return true;
+    }
+    // The mode limits the list as it does when a file is created.
+    limit_rights(list, ACL_USER_OBJ, mode >> 6);
+    limit_rights(list, find_rights(list, ACL_MASK) ? ACL_MASK : ACL_GROUP_OBJ, mode >> 3);
+    limit_rights(list, ACL_OTHER, mode);
+    return set_access(*target, group, list) || fail_with_file_error();
 }
 
 } // namespace platform

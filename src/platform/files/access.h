@@ -1,6 +1,8 @@
 // Permissions of files and folders.
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string_view>
 
 namespace platform {
@@ -13,7 +15,19 @@ bool grant_full_access(std::string_view path);
 // folder gets neither its group nor an access control list. Returns false on failure.
 bool restrict_to_owner(std::string_view path);
 
-// Gives a file the permission bits of another: who may read, write and execute it. Returns false on failure.
+// Gives a file or folder the group of another and its permissions, with its access control list. Nobody gets
+// more than before: where the list or the group cannot be kept, their rights go to nobody else, and a program
+// does not keep the right to run as its owner. Returns false on failure.
 bool copy_permissions(std::string_view from, std::string_view to);
+
+// The permission bits with which programs create a file.
+inline constexpr std::uint32_t new_file_mode = 0666;
+
+// Returns the permission bits with which programs create a copy of the file.
+std::optional<std::uint32_t> get_copy_mode(std::string_view path);
+
+// Gives a file what it lacks because it was not created in this folder: the group and the access control list
+// that the folder passes on to a file with this mode. Returns false on failure.
+bool inherit_permissions(std::string_view folder, std::string_view file, std::uint32_t mode);
 
 } // namespace platform

@@ -1,6 +1,7 @@
 #include "platform/error.h"
 #include "platform/files/directory.h"
 #include "platform/files/file.h"
+#include "platform/files/internal/file_access.h"
 #include "platform/files/internal/file_copy.h"
 #include "platform/files/internal/folder_reader.h"
 #include "platform/files/internal/native_place.h"
@@ -39,7 +40,8 @@ private:
         if (id_of(status) == made_)
             return invalid_parameter; // the target is inside the source: endless recursion
         if (depth_ == max_depth) return name_too_long;
-        if (mkdirat(to.folder, to.name, (status.st_mode & 0777) | S_IRWXU) != 0) return file_error(errno);
+        const mode_t mode = mode_without_list(from, status.st_mode) | S_IRWXU;
+        if (mkdirat(to.folder, to.name, mode) != 0) return file_error(errno);
         const unique_descriptor made(
             openat(to.folder, to.name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         struct stat made_status;

@@ -1,6 +1,7 @@
 // File descriptors. Private to the platform layer.
 #pragma once
 
+#include <string>
 #include <unistd.h>
 #include <utility>
 
@@ -28,5 +29,10 @@ public:
 private:
     int descriptor_ = -1;
 };
+
+// Returns a path that leads to an open file, whatever its name is by now.
+inline std::string link_to(int descriptor) {
+    return "/proc/self/fd/" + std::to_string(descriptor);
+}
 
 } // namespace platform

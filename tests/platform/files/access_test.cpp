@@ -1,10 +1,14 @@
 #include "platform/files/access.h"
 
 #include "platform/error.h"
-#include "support/scratch_folder.h"
+#include "platform/files/file.h"
+#include "support/enforced_permissions.h"
+#include "support/small_volume.h"
 
+#include <acl/libacl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <tuple>
 
 namespace platform {
 namespace {
@@ -12,7 +16,7 @@ namespace {
 mode_t mode_of(const std::filesystem::path& file) {
     struct stat status{};
     stat(file.c_str(), &status);
-    return status.st_mode & 0777;
+    return status.st_mode & 07777;
 }
 
 TEST(access, is_inherited_by_what_is_created_later) {
@@ -37,17 +41,120 @@ TEST(access, is_inherited_by_what_is_created_later) {
     EXPECT_EQ(last_error(), file_not_found);
 }
 
+// Another user of the computer, and a group that this process is no member of.
+constexpr gid_t others_group = 4711;
+const std::string shared_with_another = "u::rwx,g::-,u:4711:r,m::r,o::-";
+
+void set_list(const std::filesystem::path& file, const std::string& text, acl_type_t type = ACL_TYPE_ACCESS) {
+    const acl_t list = acl_from_text(text.c_str());
+    EXPECT_EQ(acl_set_file(file.c_str(), type, list), 0) << file;
+    acl_free(list);
+}
+
+// Returns the group and the list of a file or folder, and the list that a folder passes on.
+std::string access_of(const std::filesystem::path& file) {
+    struct stat status{};
+    EXPECT_EQ(stat(file.c_str(), &status), 0) << file;
+    std::string text = std::to_string(status.st_gid) + (status.st_mode & S_ISGID ? " setgid" : "");
+    for (const acl_type_t type : {ACL_TYPE_ACCESS, ACL_TYPE_DEFAULT}) {
+        if (type == ACL_TYPE_DEFAULT && !S_ISDIR(status.st_mode)) continue;
+        const acl_t list = acl_get_file(file.c_str(), type);
+        char* const entries = acl_to_any_text(list, nullptr, ',', TEXT_ABBREVIATE);
+        text += std::string(" ") + entries;
+        acl_free(entries);
+        acl_free(list);
+    }
+    return text;
+}
+
 TEST(access, can_be_that_of_another_file) {
     const scratch_folder folder;
     folder.write("old");
     folder.write("new");
-    ASSERT_EQ(chmod((folder.native() / "old").c_str(), 04751), 0);
+    const std::filesystem::path old = folder.native() / "old", made = folder.native() / "new";
+    set_list(old, shared_with_another);
+    ASSERT_EQ(chmod(old.c_str(), 04751), 0);
     EXPECT_TRUE(copy_permissions(folder.path("old"), folder.path("new")));
-    struct stat status{};
-    stat((folder.native() / "new").c_str(), &status);
-    EXPECT_EQ(status.st_mode & 07777, 0751) << "a new content must not run as the file's owner";
+    EXPECT_EQ(access_of(made), access_of(old));
+    EXPECT_EQ(mode_of(made), 0751) << "a new content must not run as the file's owner";
+
+    ASSERT_EQ(chmod(made.c_str(), 0640), 0);
+    EXPECT_TRUE(copy_permissions(folder.path("new"), folder.path("old")));
+    EXPECT_EQ(access_of(old), access_of(made));
+
     EXPECT_FALSE(copy_permissions(folder.path("missing"), folder.path("new")));
     EXPECT_EQ(last_error(), file_not_found);
+}
+
+TEST(access, can_be_that_of_another_folder) {
+    const scratch_folder folder;
+    for (const char* name : {"old", "new"}) std::filesystem::create_directory(folder.native() / name);
+    const std::filesystem::path old = folder.native() / "old", made = folder.native() / "new";
+    set_list(old, shared_with_another);
+    set_list(old, shared_with_another, ACL_TYPE_DEFAULT);
+    ASSERT_EQ(chmod(old.c_str(), 02750), 0);
+    EXPECT_TRUE(copy_permissions(folder.path("old"), folder.path("new")));
+    EXPECT_EQ(access_of(made), access_of(old));
+    EXPECT_TRUE(restrict_to_owner(folder.path("new")));
+    EXPECT_EQ(access_of(made), std::to_string(getgid()) + " u::rwx,u:4711:r--,g::---,m::---,o::--- ");
+    EXPECT_TRUE(copy_permissions(folder.path("new"), folder.path("old")));
+    EXPECT_EQ(access_of(old), access_of(made));
+}
+
+// The group's place is taken by one that the file was not shared with.
+TEST(access, is_never_that_of_another_group) {
+    const scratch_folder folder;
+    folder.write("old");
+    folder.write("new");
+    const std::filesystem::path old = folder.native() / "old", made = folder.native() / "new";
+    if (chown(old.c_str(), -1, others_group) != 0) GTEST_SKIP() << "giving files to other groups needs root";
+    ASSERT_EQ(chmod(old.c_str(), 0664), 0);
+    EXPECT_TRUE(copy_permissions(folder.path("old"), folder.path("new")));
+    EXPECT_EQ(access_of(made), access_of(old));
+    ASSERT_EQ(chown(made.c_str(), -1, getgid()), 0);
+    const enforced_permissions as_user;
+    EXPECT_TRUE(copy_permissions(folder.path("old"), folder.path("new")));
+    EXPECT_EQ(mode_of(made), 0644);
+}
+
+TEST(access, of_a_list_goes_to_nobody_where_it_cannot_be_kept) {
+    const small_volume volume("ramfs");
+    const scratch_folder folder;
+    folder.write("old");
+    set_list(folder.native() / "old", shared_with_another);
+    EXPECT_TRUE(copy_file(folder.path("old"), folder.path("copy")));
+    EXPECT_EQ(mode_of(folder.native() / "copy"), 0700);
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    std::ofstream(volume.native() / "new") << "new";
+    EXPECT_TRUE(copy_permissions(folder.path("old"), volume.path("new")));
+    EXPECT_TRUE(move_file(folder.path("old"), volume.path("moved")));
+    for (const char* name : {"new", "moved"}) EXPECT_EQ(mode_of(volume.native() / name), 0700) << name;
+}
+
+TEST(access, can_be_that_of_a_file_that_was_created_in_the_folder) {
+    const scratch_folder folder;
+    const auto create = [&](const std::string& name, mode_t mode) {
+        ::close(::open((folder.native() / name).c_str(), O_CREAT | O_EXCL | O_CLOEXEC, mode));
+        return folder.native() / name;
+    };
+    const mode_t mask = umask(027);
+    int folders = 0;
+    for (const std::string list : {"", "u::rwx,g::rwx,o::r", "u::rwx,g::-,u:4711:rwx,m::rwx,o::-"}) {
+        for (const mode_t setgid : {0, S_ISGID}) {
+            const std::string shared = "folder" + std::to_string(++folders);
+            std::filesystem::create_directory(folder.native() / shared);
+            if (!list.empty()) set_list(folder.native() / shared, list, ACL_TYPE_DEFAULT);
+            std::ignore = chown((folder.native() / shared).c_str(), -1, others_group); // only root can
+            EXPECT_EQ(chmod((folder.native() / shared).c_str(), 0770 | setgid), 0);
+            for (const mode_t mode : {0666, 0755, 0600}) {
+                const auto there = create(shared + "/file", mode), elsewhere = create("file", mode);
+                EXPECT_TRUE(inherit_permissions(folder.path(shared), folder.path("file"), mode));
+                EXPECT_EQ(access_of(elsewhere), access_of(there)) << list << ' ' << std::oct << setgid + mode;
+                for (const auto& file : {there, elsewhere}) std::filesystem::remove(file);
+            }
+        }
+    }
+    umask(mask);
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "platform/files/internal/file_copy.h"
 
+#include "platform/files/internal/file_access.h"
 #include "platform/internal/errno_table.h"
 
 #include <atomic>
@@ -55,7 +56,8 @@ std::uint32_t fill_copy(file_object& source, const struct stat& status, file_obj
     if (futimens(copy.descriptor(), times) != 0) return file_error(errno);
     if (why == purpose::tree) return no_error;
     const bool deletes_source = why == purpose::move;
-    if (deletes_source && fchmod(copy.descriptor(), status.st_mode & 07777) != 0) return file_error(errno);
+    if (deletes_source && !copy_access(link_to(source.descriptor()), link_to(copy.descriptor())))
+        return file_error(errno);
     if (const std::uint32_t error = copy.flush()) return error;
     return deletes_source && changed_since(status, source) ? sharing_violation : no_error;
 }
@@ -72,7 +74,8 @@ std::uint32_t make_copy(file_object& source, entry_name target, purpose why, con
     struct stat status;
     if (fstat(source.descriptor(), &status) != 0) return file_error(errno);
     const int flags = O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC;
-    unique_descriptor file(openat(target.folder, target.name, flags, status.st_mode & 0777));
+    const mode_t mode = mode_without_list(source.descriptor(), status.st_mode);
+    unique_descriptor file(openat(target.folder, target.name, flags, mode));
     if (!file) return file_error(errno);
     file_object copy;
     std::uint32_t error = copy.open(std::move(file), {.access = access_write, .share = share_delete});

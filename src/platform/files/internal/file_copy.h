@@ -11,7 +11,7 @@ namespace platform {
 enum class purpose {
     tree, // has the source's content and write time; the whole tree is flushed later
     copy, // is also flushed to disk
-    move, // also has the source's permissions, and the source, to be deleted next, is unchanged
+    move, // also has the source's group and permissions, and the source, to be deleted next, is unchanged
 };
 
 // Returns a new temporary name for an incomplete copy. Such names are never synced, so a partial file is not

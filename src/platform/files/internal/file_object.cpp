@@ -28,10 +28,6 @@ file_use use_of(const open_options& how) {
     return use;
 }
 
-std::string link_to(int file) {
-    return "/proc/self/fd/" + std::to_string(file);
-}
-
 // Reopens the file for direct I/O, bypassing the page cache. Not every file system supports that.
 unique_descriptor open_direct(int file, std::uint32_t access) {
     const int flags = access_mode(access) | O_DIRECT | O_CLOEXEC;

@@ -1,5 +1,6 @@
 #include "platform/files/internal/file_replacement.h"
 
+#include "platform/files/internal/file_access.h"
 #include "platform/files/internal/file_id.h"
 
 #include <cerrno>
@@ -56,11 +57,11 @@ unique_descriptor lock_temporary(const std::string& name) {
     }
 }
 
-bool copy_owner_and_mode(const std::string& old_name, int file) {
+bool copy_owner_and_access(const std::string& old_name, const std::string& new_name) {
     struct stat old;
     if (stat(old_name.c_str(), &old) != 0) return errno == ENOENT;
-    return require_regular(old) && (fchown(file, old.st_uid, old.st_gid) == 0 || errno == EPERM) &&
-           fchmod(file, old.st_mode & 07777) == 0;
+    return require_regular(old) && (chown(new_name.c_str(), old.st_uid, old.st_gid) == 0 || errno == EPERM) &&
+           copy_access(old_name, new_name);
 }
 
 bool write_whole(int file, std::string_view content) {
@@ -98,7 +99,7 @@ std::optional<std::string> file_replacement::read_old() const {
 
 bool file_replacement::finish(std::string_view content) {
     finished_ = temporary_ && write_whole(temporary_.get(), content) &&
-                copy_owner_and_mode(name_, temporary_.get()) &&
+                copy_owner_and_access(name_, temporary_name_) &&
                 rename(temporary_name_.c_str(), name_.c_str()) == 0;
     return finished_;
 }

@@ -27,7 +27,7 @@ public:
     std::optional<std::string> read_old() const;
 
     // Writes the content and renames it over the old file, whose open handles stay valid. The new file gets
-    // the old one's mode and, where permitted, its owner. Returns false on failure.
+    // the old one's permissions and, where permitted, its owner. Returns false on failure.
     bool finish(std::string_view content);
 
 private:

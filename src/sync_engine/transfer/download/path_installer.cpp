@@ -55,6 +55,9 @@ install_result path_installer::place_file(const file_node& node, const spare_fil
     if (const install_result room = make_room(node.path, now); room != install_result::done) return room;
     if (const install_result parent = make_folder(parent_path(node.path)); parent != install_result::done)
         return parent;
+    if (now.what != presence::file &&
+        !platform::inherit_permissions(target.dir_name().utf8(), spare.path.utf8(), spare.mode))
+        return fail("setting the permissions of", node.path);
     // What stood there may have hidden another name that differs only in case. That one is left alone.
     const bool has_made_room = now.what != presence::missing;
     if (!root_.move(spare.path, target,

@@ -26,7 +26,8 @@ public:
 
     // Creates a folder, and its missing parents.
     install_result make_folder(std::u16string_view path);
-    // Moves the spare file to the node's path. It gets the permissions of the file that it replaces.
+    // Moves the spare file to the node's path. It gets the permissions of the file that it replaces, or those
+    // of a new one in its folder.
     install_result place_file(const file_node& node, const spare_file& spare);
 
     // Returns true if this path was put in place, and not there already. The next call returns false.

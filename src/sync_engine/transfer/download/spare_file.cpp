@@ -41,9 +41,11 @@ bool spare_file::is_unchanged() const {
 
 made_spare_file make_spare_file(const sync_folder& folder, const spare_file_order& order,
                                 const std::function<bool()>& may_continue) {
-    if (!order.source.empty() &&
-        !platform::copy_file(order.source.utf8(), order.target.utf8(), platform::if_exists::replace,
-                             [&](std::uint64_t, std::uint64_t) { return may_continue(); })) {
+    const bool is_copy = !order.source.empty();
+    const auto mode = is_copy ? platform::get_copy_mode(order.source.utf8()) : platform::new_file_mode;
+    if (is_copy &&
+        !(mode && platform::copy_file(order.source.utf8(), order.target.utf8(), platform::if_exists::replace,
+                                      [&](std::uint64_t, std::uint64_t) { return may_continue(); }))) {
         made_spare_file failed = failure();
         if (is_missing(order.source)) failed.result = spare_file_result::source_missing;
         return failed;
@@ -64,8 +66,10 @@ made_spare_file make_spare_file(const sync_folder& folder, const spare_file_orde
     if (make_content_id(hashed.group_hashes) != order.content_id)
         return {.result = spare_file_result::wrong_content};
     // The download service has flushed a finished download before it got its name.
-    return order.source.empty() ? describe(order.target, file.get())
-                                : flush_and_describe(order.target, file.get());
+    made_spare_file made =
+        is_copy ? flush_and_describe(order.target, file.get()) : describe(order.target, file.get());
+    made.file.mode = *mode;
+    return made;
 }
 
 made_spare_file make_empty_spare_file(const file_path& target) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/files/access.h"
 #include "sync_engine/base/files/file_util.h"
 #include "sync_engine/state/paths/sync_folder.h"
 
@@ -12,7 +13,8 @@ namespace halvesta {
 // moved to its place.
 struct spare_file {
     file_path path;
-    file_util::file_info info; // when it was verified
+    file_util::file_info info;                    // when it was verified
+    std::uint32_t mode = platform::new_file_mode; // with which a program would create it
 
     bool is_unchanged() const;
 };
