@@ -4,6 +4,8 @@
 #include "client/dialogs/wizard/finish_page.h"
 #include "client/text/locale.h"
 
+#include <QKeyEvent>
+
 namespace client {
 
 wizard_frame::wizard_frame(program& owner, std::vector<wizard_step> steps)
@@ -36,6 +38,8 @@ wizard_frame::wizard_frame(program& owner, std::vector<wizard_step> steps)
                 [this] { show_page(pages_->indexOf(findChild<CWizardFinishDlg*>())); });
         connect(step.page, &wizard_page::done, this, &QDialog::accept);
     }
+    for (auto* const button : pages_->findChildren<QAbstractButton*>())
+        if (!qobject_cast<QPushButton*>(button)) button->installEventFilter(this);
     show_page(0);
 }
 
@@ -63,6 +67,14 @@ void wizard_frame::show_page(int index) {
     leads_on->setFocus();       // unless the page has something to fill in
     pages_->setCurrentIndex(index);
     step.page->OnShow();
+}
+
+// Some desktops let Enter press every button that has the focus, radio buttons and check boxes too.
+bool wizard_frame::eventFilter(QObject* button, QEvent* event) {
+    const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
+    if (key != Qt::Key_Return && key != Qt::Key_Enter) return QDialog::eventFilter(button, event);
+    event->ignore(); // so that Qt offers it to the window
+    return true;
 }
 
 void wizard_frame::set_waiting(bool waits) {

@@ -35,6 +35,7 @@ protected:
     wizard_frame(program& owner, std::vector<wizard_step> steps);
 
 private:
+    bool eventFilter(QObject* button, QEvent* event) override;
     void show_page(int index);
     void set_waiting(bool waits);
 
