@@ -5,9 +5,11 @@
 #include "platform/files/file.h"
 #include "platform/files/path.h"
 #include "platform/files/whole_file.h"
+#include "platform/process/start_program.h"
 #include "platform/settings/internal/profile_text.h"
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
 #include <optional>
 #include <unistd.h>
@@ -94,6 +96,17 @@ bool write_entry(const std::string& path, const desktop_entry& entry) {
     return change_whole_file(path, [&](const std::string& old) { return with_entry(old, entry); });
 }
 
+// XFCE warns of an icon unless its SHA-256 is among what the desktop keeps about the file. Setting that is
+// left to run on, since it can hang.
+void add_checksum(const std::string& file) {
+    constexpr std::uint32_t max_wait = 5000; // ms
+    constexpr std::size_t digits = 64;
+    const auto sum = run_program("sha256sum", std::array{std::string("--zero"), file}, max_wait);
+    if (!sum || sum->exit_code != 0) return;
+    start_program("gio", std::array{std::string("set"), file, std::string("metadata::xfce-exe-checksum"),
+                                    sum->output.substr(0, digits)});
+}
+
 } // namespace
 
 bool write_desktop_entry(entry_folder folder, std::string_view file_name, const desktop_entry& entry) {
@@ -108,6 +121,7 @@ bool write_desktop_icon(const std::string& file, const desktop_entry& entry) {
     std::error_code fault;
     permissions(std::filesystem::path(file), std::filesystem::perms::owner_exec,
                 std::filesystem::perm_options::add, fault);
+    add_checksum(file);
     return !fault;
 }
 

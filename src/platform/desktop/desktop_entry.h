@@ -25,7 +25,8 @@ enum class entry_folder {
 
 // Writes an entry and enables it. Whatever else the user or a desktop has put into its file stays.
 bool write_desktop_entry(entry_folder folder, std::string_view file_name, const desktop_entry& entry);
-// The same for the file that is an icon on the desktop. It is made executable, since desktops start no other.
+// The same for the file that is an icon on the desktop. It is also marked as safe to start: by its mode, and
+// for XFCE by its checksum.
 bool write_desktop_icon(const std::string& file, const desktop_entry& entry);
 
 // Deletes an entry. If it is a link, that stays and the entry is disabled. Returns true if there was none.

@@ -82,6 +82,19 @@ TEST_F(desktop_entries, are_offered_in_the_menu_and_on_the_desktop) {
     EXPECT_EQ(command_of_desktop_entry(entry_folder::autostart, "a.desktop"), "");
 }
 
+// XFCE starts such an icon without a warning.
+TEST_F(desktop_entries, on_the_desktop_are_known_by_their_checksum) {
+    write_program("bin/gio");
+    const environment path{{"PATH"}, {{"PATH", (folder_.native() / "bin:").string() + std::getenv("PATH")}}};
+    const std::string icon = folder_.native() / "a\nb.desktop";
+    ASSERT_TRUE(write_desktop_icon(icon, {"A", "/a.png", {"/a"}}));
+    EXPECT_EQ(content_on_disk(icon), "[Desktop Entry]\nType=Application\nName=A\nIcon=/a.png\nExec=/a\n");
+    EXPECT_EQ(content_on_disk(report_),
+              (folder_.native() / "bin/gio").string() + "\nset\n" + icon +
+                  "\nmetadata::xfce-exe-checksum\n"
+                  "2f4267ae958ae42f7630115d8bee19e30fa99814f6f85fa10020ce1f13f24f93\n");
+}
+
 TEST_F(desktop_entries, can_be_disabled_by_the_user) {
     const auto is_enabled = [] { return is_desktop_entry_enabled(entry_folder::autostart, "a.desktop"); };
     const auto write = [] {
