@@ -3,6 +3,7 @@
 
 #include <QAbstractButton>
 #include <QApplication>
+#include <QDialogButtonBox>
 #include <QLabel>
 #include <map>
 #include <ostream>
@@ -66,6 +67,8 @@ inline std::string shared_keys(const QWidget& window) {
     for (const auto* const label : window.findChildren<QLabel*>())
         if (label->isVisible() && label->buddy())
             ++controls[QKeySequence::mnemonic(label->text()).toString()];
+    if (window.findChild<QDialogButtonBox*>())
+        for (const char* const key : {"Alt+O", "Alt+C"}) ++controls[key]; // of OK and Cancel on most desktops
     std::string found;
     for (const auto& [key, count] : controls)
         if (!key.isEmpty() && count > 1) found += key.toStdString() + ' ';
