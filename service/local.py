@@ -8,6 +8,7 @@ local.py stop            ends it
 import codecs
 import contextlib
 import fcntl
+import hashlib
 import os
 import re
 import shutil
@@ -18,6 +19,7 @@ import sys
 import time
 from pathlib import Path
 
+SERVICE = Path(__file__).resolve().parent
 LOOPBACK = "127.0.0.1"
 OWN, CLIENT = "local_service", "halvesta_i"  # sections of the settings: this service's own, and those of its clients
 HOST, PORT, UDP_PORT = "halvesta_conn_server_o", "port_o", "ping_udp_port_o"
@@ -32,6 +34,7 @@ def user_folder(variable, below_home):
 SETTINGS = user_folder("XDG_CONFIG_HOME", ".config") / "Norvek Network/Norvek/i18n_config.ini"
 FOLDER = user_folder("XDG_DATA_HOME", ".local/share") / "norvek/service"
 CLIENTS = FOLDER / "clients.ini"  # the settings that lead other computers to the running service
+PROGRAM = FOLDER / "program"  # the digest of its program
 
 
 def main():
@@ -69,7 +72,7 @@ def start(programs):
         return
     wanted = {HOST: own.get("address", LOOPBACK)}
     wanted |= {key: client[key] for key in (PORT, UDP_PORT) if key in client}
-    if not (is_running() and wanted.items() <= Profile(CLIENTS).section(CLIENT).items()):
+    if not (is_running() and is_current() and wanted.items() <= Profile(CLIENTS).section(CLIENT).items()):
         stop()
         launch(wanted)
     # The client of this computer always uses the loopback address, so that a change of the other is none for it.
@@ -100,8 +103,9 @@ def launch(wanted):
     options = {"--address": wanted[HOST], "--port": wanted.get(PORT), "--udp-port": wanted.get(UDP_PORT),
                "--log": FOLDER / "log"}
     options = [word for option, value in options.items() if value for word in (option, value)]
+    PROGRAM.write_text(program_digest())
     with open(FOLDER / "errors", "w+") as errors:
-        service = subprocess.Popen([sys.executable, "-B", Path(__file__).resolve().parent, FOLDER, *options], cwd="/",
+        service = subprocess.Popen([sys.executable, "-B", SERVICE, FOLDER, *options], cwd="/",
                                    stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=errors, text=True,
                                    start_new_session=True)
         output = ""
@@ -132,6 +136,16 @@ def is_running():
             return False
         except BlockingIOError:
             return True
+
+
+def is_current():
+    """Returns whether the program of the running service is still the one that would be started now."""
+    return PROGRAM.exists() and PROGRAM.read_text() == program_digest()
+
+
+def program_digest():
+    files = sorted(path for path in SERVICE.iterdir() if path.suffix in (".py", ".html"))
+    return hashlib.sha256(b"".join(path.read_bytes() for path in files)).hexdigest()
 
 
 def stop():

@@ -2,6 +2,7 @@
 
 import contextlib
 import os
+import shutil
 import socket
 import subprocess
 import tempfile
@@ -86,6 +87,22 @@ class Launcher(unittest.TestCase):
         self.assertEqual(self.launch(), "")
         self.assertTrue(self.answers())
         self.assertEqual(self.client(), client)  # for clients remember its port
+
+    def test_an_update_starts_the_service_anew(self):
+        program = self.home / "service"
+        shutil.copytree(SERVICE, program)
+        (self.programs / "service").unlink()
+        (self.programs / "service").symlink_to(program)
+        self.launch()
+        old, client = self.service(), self.client()
+        with open(program / "page.html", "a") as page:
+            page.write("<p>updated")
+        self.assertEqual(self.launch(), "")
+        new = self.service()
+        self.assertNotEqual(new, old)
+        self.assertEqual(self.client(), client)
+        self.launch()
+        self.assertEqual(self.service(), new)
 
     def test_another_service_is_left_to_the_user(self):
         mine = self.programs / "i18n_config.ini"
