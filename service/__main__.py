@@ -6,6 +6,7 @@ import ipaddress
 import logging
 import os
 import random
+import resource
 import socket
 import sys
 import threading
@@ -38,6 +39,8 @@ def main():
     options = arguments()
     sys.setswitchinterval(0.0005)  # seconds that others wait, at each of their steps, for a thread that computes
     os.umask(0o077)  # the database holds the password digests
+    most_files = resource.getrlimit(resource.RLIMIT_NOFILE)[1]
+    resource.setrlimit(resource.RLIMIT_NOFILE, (most_files, most_files))
     options.folder.mkdir(parents=True, exist_ok=True)
     lock = open(options.folder / "lock", "a")
     try:

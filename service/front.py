@@ -3,22 +3,20 @@
 import json
 import logging
 import re
-import socket
 import struct
 import sys
 import time
 from hashlib import md5
 from http import HTTPStatus
-from http.server import BaseHTTPRequestHandler, ThreadingHTTPServer
+from http.server import BaseHTTPRequestHandler
 from pathlib import Path
-from socketserver import TCPServer
 from urllib.parse import quote, unquote_to_bytes, urlsplit
 
 import wire
 from commands import name_of
 from contents import CHUNK
 from file_server import result_body
-from notices import IP_FREEBIND
+from listener import Listener
 from wire import Refused, Result, WireError
 
 FILES = "/f"  # path of the file server
@@ -36,10 +34,7 @@ class Dropped(Exception):
     """Raised when a switch drops the connection."""
 
 
-class Front(ThreadingHTTPServer):
-    daemon_threads = True
-    request_queue_size = 1024
-
+class Front(Listener):
     def __init__(self, endpoint, accounts, commands, files, switches, may_switch):
         super().__init__(endpoint, Connection)
         self.accounts = accounts
@@ -47,11 +42,6 @@ class Front(ThreadingHTTPServer):
         self.files = files
         self.switches = switches
         self.may_switch = may_switch  # whether clients may set the switches
-
-    def server_bind(self):
-        # At log-in the network may not be up yet. The base class would also ask the DNS for the address's name.
-        self.socket.setsockopt(socket.SOL_IP, IP_FREEBIND, 1)
-        TCPServer.server_bind(self)
 
     def handle_error(self, request, client_address):
         error = sys.exc_info()[1]

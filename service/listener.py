@@ -1,0 +1,85 @@
+"""Accepts connections, and bounds what strangers can take with them."""
+
+import contextlib
+import heapq
+import resource
+import selectors
+import socket
+import struct
+from http.server import ThreadingHTTPServer
+from socketserver import TCPServer
+
+from notices import IP_FREEBIND
+
+MAX_CONNECTIONS = 1500  # each takes up to 70 KB once it has a thread
+
+
+class Listener(ThreadingHTTPServer):
+    """Gives each connection a thread once it has sent something. Until then it costs hardly anything."""
+
+    daemon_threads = True
+    request_queue_size = 1024
+
+    def __init__(self, endpoint, handler):
+        super().__init__(endpoint, handler)
+        self._max_connections = min(MAX_CONNECTIONS, resource.getrlimit(resource.RLIMIT_NOFILE)[0] // 4)
+        self._connections = set()
+        self._silent = selectors.DefaultSelector()  # those that have sent nothing yet
+
+    def server_bind(self):
+        # At log-in the network may not be up yet. The base class would also ask the DNS for the address's name.
+        self.socket.setsockopt(socket.SOL_IP, IP_FREEBIND, 1)
+        TCPServer.server_bind(self)
+
+    def serve_forever(self):
+        self._silent.register(self.socket, selectors.EVENT_READ)
+        while True:
+            for key, _ in self._silent.select():
+                if key.fileobj is self.socket:
+                    self._accept()
+                else:
+                    self._silent.unregister(key.fileobj)
+                    self._start(key.fileobj, key.data)
+
+    def _accept(self):
+        if len(self._connections) >= self._max_connections:
+            self._close_idle()
+        with contextlib.suppress(OSError):  # it has ended already, or the system has no descriptor left
+            connection, address = self.get_request()
+            self._connections.add(connection)
+            self._silent.register(connection, selectors.EVENT_READ, address)
+
+    def _start(self, connection, address):
+        try:
+            if connection.recv(1, socket.MSG_PEEK):
+                self.process_request(connection, address)
+                return
+        except (OSError, RuntimeError):  # the system may have no thread left
+            self.handle_error(connection, address)
+        self.shutdown_request(connection)
+
+    def close_request(self, request):
+        self._connections.discard(request)
+        super().close_request(request)
+
+    def _close_idle(self):
+        """Closes those that have been idle longest, among the silent ones or among the others, whichever are more.
+
+        Clients connect again when they find a connection closed.
+        """
+        silent = self._connections.intersection(key.fileobj for key in self._silent.get_map().values())
+        crowd = max(silent, self._connections - silent, key=len)
+        for each in heapq.nlargest(self._max_connections // 10, crowd, idle_time):
+            self._connections.discard(each)
+            with contextlib.suppress(OSError):  # it has just ended
+                each.shutdown(socket.SHUT_RDWR)
+
+
+def idle_time(connection):
+    """Returns the milliseconds since anything was sent or received."""
+    try:
+        info = connection.getsockopt(socket.IPPROTO_TCP, socket.TCP_INFO, 56)
+    except OSError:
+        return 0  # it has just ended
+    last_sent, _, last_received = struct.unpack_from("III", info, 44)
+    return min(last_sent, last_received)
