@@ -1,6 +1,7 @@
 """Starts the storage service; README.md says how clients find it."""
 
 import argparse
+import ctypes
 import fcntl
 import ipaddress
 import logging
@@ -32,6 +33,7 @@ halvesta_web_server_o={address}
 port_o={tcp}
 halvesta_ping_server_o={address}
 ping_udp_port_o={udp}"""
+M_ARENA_MAX = -8  # for mallopt: how many heaps the threads may have
 LOG_SIZE = 1 << 20  # bytes, after which a log file is kept as the old one, in place of the one before
 
 
@@ -39,6 +41,7 @@ def main():
     options = arguments()
     sys.setswitchinterval(0.0005)  # seconds that others wait, at each of their steps, for a thread that computes
     os.umask(0o077)  # the database holds the password digests
+    ctypes.CDLL(None).mallopt(M_ARENA_MAX, 1)  # or each thread keeps the memory that it has needed once
     most_files = resource.getrlimit(resource.RLIMIT_NOFILE)[1]
     resource.setrlimit(resource.RLIMIT_NOFILE, (most_files, most_files))
     options.folder.mkdir(parents=True, exist_ok=True)
@@ -67,7 +70,8 @@ def main():
             # Clients remember the URL of the file server, so it has the address at which each one came.
             commands = Commands(database, accounts, tree, contents, options.switches, f"http://{address}:{tcp}{FILES}?",
                                 notices.announce)
-            fronts.append(Front((address, tcp), accounts, commands, files, options.switches, options.may_switch))
+            fronts.append(Front((address, tcp), options.folder, accounts, commands, files, options.switches,
+                                options.may_switch))
     except OSError as error:
         sys.exit(f"cannot use the ports {tcp} and {udp} of {' and '.join(addresses)}: {error.strerror}")
 

@@ -1,17 +1,22 @@
 """The commands of the sync protocol: what a client asks in one packet, and the packet that answers it."""
 
+import contextlib
 import logging
 import secrets
 import struct
+import threading
+from typing import Callable, NamedTuple
 
 import wire
 from contents import HASH, Content
 from tree import ADDED, REMOVED, Change
 from wire import COMPRESSED, ENCIPHERED, Reader, Refused, Result, WireError, text
 
-GETSTRING, COMMIT, CHECK = 1, 7, 9
-NAMES = {GETSTRING: "getstring", 2: "login", 4: "authcode", 5: "ping", 6: "update", COMMIT: "commit", CHECK: "check"}
+GETSTRING, UPDATE, COMMIT, CHECK = 1, 6, 7, 9
+NAMES = {GETSTRING: "getstring", 2: "login", 4: "authcode", 5: "ping", UPDATE: "update", COMMIT: "commit",
+         CHECK: "check"}
 SENT_IN_CLEAR = {GETSTRING, CHECK}
+LISTS = {UPDATE, COMMIT, CHECK}  # have one in the request or in the answer
 RESPONSE = 100  # added to the code of a command
 LONG_BODY = 1024  # larger answers are compressed
 MAX_CHANGES = 250  # in a commit; no client sends more
@@ -23,12 +28,48 @@ MISSING_CHUNK = struct.Struct(CHUNK_OF_FILE.format + "4x")
 log = logging.getLogger("commands")
 
 
-def name_of(packet):
-    """Returns the name that switches use for a command, given its first bytes."""
+class Turns:
+    """Lets few commands have much memory at once, and each account only one, so that it hardly holds up others."""
+
+    def __init__(self, count):
+        self._all = threading.BoundedSemaphore(count)
+        self._of_accounts = [threading.Lock() for _ in range(64)]  # shared by those whose ids fall on the same one
+
+    @contextlib.contextmanager
+    def take(self, user_id):
+        with self._of_accounts[user_id % len(self._of_accounts)], self._all:
+            yield
+
+
+class Limits(NamedTuple):
+    """What commands of one kind may take of the memory, whoever sends them."""
+
+    max_body: int  # bytes, on the wire and unpacked
+    turn: Callable  # returns, for a user id, the context in which the body is in memory
+
+
+SHORT = Limits(4096, contextlib.nullcontext)
+LIST = Limits(1 << 20, Turns(4).take)  # 250 paths of the longest that clients sync take 0.4 MB
+LONG_CHECK = Limits(wire.MAX_BODY, Turns(1).take)
+MIN_LONG_CHECK = 64 << 10  # bytes on the wire: the chunks of more than 10 GB
+
+
+def name_of(head):
+    """Returns the name that switches use for a command."""
     try:
-        return NAMES[packet[1]]
-    except (IndexError, KeyError) as error:
-        raise WireError(f"unknown command {packet[1:2].hex()}") from error
+        return NAMES[head.code]
+    except KeyError as error:
+        raise WireError(f"unknown command {head.code}") from error
+
+
+def limits_of(head, length):
+    """Returns the limits of a command with a body of this length on the wire."""
+    if head.code == CHECK and length >= MIN_LONG_CHECK:
+        return LONG_CHECK
+    limits = LIST if head.code in LISTS else SHORT
+    if length > limits.max_body:
+        raise WireError(f"{name_of(head)} with a body of {length} bytes")
+    return limits
 
 
 class Commands:
@@ -41,9 +82,23 @@ class Commands:
         self._url = file_server_url.encode()
         self._announce = announce  # called with an account whose files changed, and its new root version
 
-    def answer(self, data):
-        request = wire.parse(data)
-        name = name_of(data)
+    def refusal(self, head):
+        """Returns the answer to a command whose body need not be read, since its sender has no session, or None.
+
+        The others are too short to be worth a look at their headers alone.
+        """
+        if head.code not in LISTS:
+            return None
+        account = None
+        try:
+            account = self._accounts.with_id(head.user_id)
+            self._accounts.check_peer(account, head.peer_id)
+        except Refused as refusal:
+            return self._refuse(head, account, refusal)
+        return None
+
+    def answer(self, request):
+        name = name_of(request)
         account = None
         try:
             account, reader = self._open(request)
@@ -52,24 +107,29 @@ class Commands:
                 raise Refused(forced, "as the switches say")
             body = getattr(self, "_" + name)(account, reader, request)
         except Refused as refusal:
-            log.warning("%s: %d %s", name, refusal.result, refusal)
-            body = struct.pack(">H", refusal.result)
-            if request.code == COMMIT and refusal.result == Result.OLD_ROOT_VERSION:
-                body += self._commit_fields(account, [])
-            if refusal.result == Result.UNKNOWN_ACCOUNT:
-                account = None  # unencrypted: the client has no key, or a wrong one
+            return self._refuse(request, account, refusal)
+        return self._response(request, account, body)
+
+    def _refuse(self, request, account, refusal):
+        log.warning("%s: %d %s", name_of(request), refusal.result, refusal)
+        body = struct.pack(">H", refusal.result)
+        if request.code == COMMIT and refusal.result == Result.OLD_ROOT_VERSION:
+            body += self._commit_fields(account, [])
+        if refusal.result == Result.UNKNOWN_ACCOUNT:
+            account = None  # unencrypted: the client has no key, or a wrong one
         return self._response(request, account, body)
 
     def _open(self, request):
         """Returns the account that a request is about, and its plain body."""
+        limit = limits_of(request, len(request.body)).max_body
         try:
             if request.code == GETSTRING:
-                reader = Reader(wire.unseal(request.body, request.flags))
+                reader = Reader(wire.unseal(request.body, request.flags, limit=limit))
                 return self._accounts.named(reader.text()), reader
             if request.code not in SENT_IN_CLEAR and not request.flags & ENCIPHERED:
                 raise WireError("sent in clear")
             account = self._accounts.with_id(request.user_id)
-            return account, Reader(wire.unseal(request.body, request.flags, account.key))
+            return account, Reader(wire.unseal(request.body, request.flags, account.key, limit))
         except WireError as error:
             raise Refused(Result.UNKNOWN_ACCOUNT, str(error)) from error
 

@@ -20,9 +20,13 @@ class FileServer:
         self._tree = tree
         self._contents = contents
 
+    def check_sender(self, cookies):
+        """Refuses a chunk by its cookies alone if its sender has no session."""
+        self._account(_fields(cookies))
+
     def store(self, cookies, data):
         """One chunk, with the metadata in its cookies."""
-        fields = dict(each.strip().split("=", 1) for each in cookies.split(";") if "=" in each)
+        fields = _fields(cookies)
         account = self._account(fields)
         upload = ChunkUpload(
             content_id=_octets(fields, "gcid"), file_size=_number(fields, "filesize"),
@@ -64,6 +68,10 @@ def result_body(result):
     """Returns the answer to a chunk: a list of pairs, little-endian, with one pair in it."""
     value = b"%d" % result
     return struct.pack("<II6sI", 1, 6, b"result", len(value)) + value
+
+
+def _fields(cookies):
+    return dict(each.strip().split("=", 1) for each in cookies.split(";") if "=" in each)
 
 
 def _number(fields, name):

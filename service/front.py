@@ -1,19 +1,24 @@
 """The TCP port of the service: HTTP/1.1 for everything, and bare commands for clients that do not wrap theirs."""
 
+import io
 import json
 import logging
 import re
+import shutil
 import struct
 import sys
+import threading
 import time
+from dataclasses import replace
 from hashlib import md5
 from http import HTTPStatus
 from http.server import BaseHTTPRequestHandler
 from pathlib import Path
+from tempfile import SpooledTemporaryFile
 from urllib.parse import quote, unquote_to_bytes, urlsplit
 
 import wire
-from commands import name_of
+from commands import limits_of, name_of
 from contents import CHUNK
 from file_server import result_body
 from listener import Listener
@@ -25,18 +30,22 @@ SWITCHES = "/switches"
 WEB_SITE = ("/", "/html/jump.html", "/loginbyclient.php")  # what clients open in a browser
 PAGE = Path(__file__).with_name("page.html").read_bytes()
 BARE = bytes([wire.MAGIC])  # no HTTP method begins with it
-MAX_DOCUMENT = 65536
+MAX_REQUEST = wire.HEADER.size + wire.MAX_BODY
+MAX_HEADERS = MAX_DOCUMENT = 16 << 10
+KEPT_IN_MEMORY = 16 << 10  # bytes of a body that is on its way; longer ones lie on the disk
+UPLOAD_TURNS = threading.BoundedSemaphore(8)  # held while a chunk is in memory
 
 log = logging.getLogger("front")
 
 
 class Dropped(Exception):
-    """Raised when a switch drops the connection."""
+    """Raised to close the connection without an answer."""
 
 
 class Front(Listener):
-    def __init__(self, endpoint, accounts, commands, files, switches, may_switch):
+    def __init__(self, endpoint, folder, accounts, commands, files, switches, may_switch):
         super().__init__(endpoint, Connection)
+        self.folder = folder  # for temporary files
         self.accounts = accounts
         self.commands = commands
         self.files = files
@@ -56,6 +65,7 @@ class Connection(BaseHTTPRequestHandler):
     wbufsize = -1  # header and body are sent together
 
     def handle_one_request(self):
+        self._unread = 0  # bytes of the request's body
         if self.rfile.peek(1)[:1] == BARE:
             self._bare_command()
         else:
@@ -64,12 +74,31 @@ class Connection(BaseHTTPRequestHandler):
     def parse_request(self):
         # File names come as raw bytes, and some of those would be parsed as white space.
         self.raw_requestline = quote(self.raw_requestline, safe=bytes(range(128))).encode()
-        return super().parse_request()
+        stream, self.rfile = self.rfile, io.BytesIO(self._header_lines())
+        try:
+            return super().parse_request()
+        finally:
+            self.rfile = stream
+
+    def _header_lines(self):
+        """Returns the lines up to the empty one. The base class would accept 6 MB."""
+        line, lines = None, b""
+        while line not in (b"\r\n", b"\n"):
+            line = self.rfile.readline(MAX_HEADERS - len(lines))
+            if not line:
+                raise Dropped
+            lines += line
+        return lines
 
     def log_message(self, format, *args):
         """Logs nothing: request lines carry session ids."""
 
     def do_POST(self):
+        length = self.headers.get("Content-Length", "")
+        if not re.fullmatch("[0-9]{1,10}", length) or int(length) > MAX_REQUEST:
+            self._fail(HTTPStatus.REQUEST_ENTITY_TOO_LARGE if length else HTTPStatus.LENGTH_REQUIRED)
+            raise Dropped
+        self._unread = int(length)
         path = self._target().path
         if path == FILES:
             self._upload()
@@ -98,14 +127,9 @@ class Connection(BaseHTTPRequestHandler):
         return urlsplit(self.path, allow_fragments=False)
 
     def _bare_command(self):
-        header = self.rfile.read(wire.HEADER.size)
         try:
-            if len(header) < wire.HEADER.size:
-                raise WireError("connection closed within a header")
-            name = name_of(header)
-            body = self.rfile.read(wire.body_length(header))
-            self._apply_switches(name)
-            answer = self.server.commands.answer(header + body)
+            head, self._unread = wire.parse_header(self.rfile.read(wire.HEADER.size))
+            name, answer = self._carry_out(head)
         except WireError as error:
             log.warning("bare command: %s", error)
             raise Dropped from error
@@ -114,24 +138,44 @@ class Connection(BaseHTTPRequestHandler):
         self.wfile.flush()
 
     def _command(self):
-        packet = self._body(wire.HEADER.size + wire.MAX_BODY)
         try:
-            name = name_of(packet)
-            self._apply_switches(name)
-            answer = self.server.commands.answer(packet)
+            header = self.rfile.read(min(self._unread, wire.HEADER.size))
+            self._unread -= len(header)
+            head, length = wire.parse_header(header)
+            if length != self._unread:
+                raise WireError(f"body of {self._unread} bytes, announced as {length}")
+            name, answer = self._carry_out(head)
         except WireError as error:
             log.warning("command: %s", error)
             self._fail(HTTPStatus.BAD_REQUEST)
             return
-        self._answer(name, answer)
+        self._answer_with_file(name, answer)
+
+    def _carry_out(self, head):
+        """Returns the name of the command with this header, and a file with the answer."""
+        name, commands = name_of(head), self.server.commands
+        limits = limits_of(head, self._unread)
+        refusal = commands.refusal(head)
+        if refusal:
+            self._skip_body()
+            return name, self._parked([refusal])
+        with self._parked(self._body()) as body:
+            self._apply_switches(name)
+            with limits.turn(head.user_id):
+                return name, self._parked([commands.answer(replace(head, body=body.read()))])
 
     def _upload(self):
-        data = self._body(CHUNK)
+        cookies = self.headers.get("Cookie", "")
         result = Result.OK
         try:
-            self._apply_switches("upload")
-            self._apply_error_switch("upload")
-            self.server.files.store(self.headers.get("Cookie", ""), data)
+            self.server.files.check_sender(cookies)
+            if self._unread > CHUNK:
+                raise Refused(Result.MALFORMED, f"chunk of {self._unread} bytes")
+            with self._parked(self._body()) as chunk:
+                self._apply_switches("upload")
+                self._apply_error_switch("upload")
+                with UPLOAD_TURNS:
+                    self.server.files.store(cookies, chunk.read())
         except Refused as refusal:
             log.warning("upload: %d %s", refusal.result, refusal)
             result = refusal.result
@@ -180,7 +224,7 @@ class Connection(BaseHTTPRequestHandler):
     def _register(self):
         try:
             self._apply_switches("register")
-            document = self._body(MAX_DOCUMENT)
+            document = self._document()
             self._apply_error_switch("register")
             self.server.accounts.register(*registration(document))
             result = Result.OK
@@ -203,21 +247,38 @@ class Connection(BaseHTTPRequestHandler):
     def _switch(self):
         status, answer = HTTPStatus.OK, b""
         try:
-            self.server.switches.set(self._body(MAX_DOCUMENT).decode().splitlines())
+            self.server.switches.set(self._document().decode().splitlines())
         except ValueError as error:
             status, answer = HTTPStatus.BAD_REQUEST, f"{error}\n".encode()
         self._head(status, len(answer))
         self.wfile.write(answer)  # regardless of the switches
 
-    def _body(self, limit):
-        length = self.headers.get("Content-Length", "")
-        if not re.fullmatch("[0-9]{1,10}", length) or int(length) > limit:
-            self._fail(HTTPStatus.REQUEST_ENTITY_TOO_LARGE if length else HTTPStatus.LENGTH_REQUIRED)
+    def _body(self):
+        """Yields what has not been read yet of the request's body."""
+        while self._unread:
+            piece = self.rfile.read1(min(self._unread, KEPT_IN_MEMORY))
+            if not piece:
+                raise Dropped
+            self._unread -= len(piece)
+            yield piece
+
+    def _skip_body(self):
+        for _ in self._body():
+            pass
+
+    def _document(self):
+        if self._unread > MAX_DOCUMENT:
+            self._fail(HTTPStatus.REQUEST_ENTITY_TOO_LARGE)
             raise Dropped
-        body = self.rfile.read(int(length))
-        if len(body) < int(length):
-            raise Dropped
-        return body
+        return b"".join(self._body())
+
+    def _parked(self, pieces):
+        """Returns a file with these pieces. A long one takes no memory while its client is slow."""
+        file = SpooledTemporaryFile(KEPT_IN_MEMORY, dir=self.server.folder)
+        for piece in pieces:
+            file.write(piece)
+        file.seek(0)
+        return file
 
     def _apply_switches(self, name):
         time.sleep((self.server.switches.take(name, "delay") or 0) / 1000)
@@ -236,6 +297,7 @@ class Connection(BaseHTTPRequestHandler):
             raise Refused(forced, "as the switches say")
 
     def _head(self, status, length, fields=()):
+        self._skip_body()  # clients read no answer before they have sent everything
         self.send_response(status)
         fields = {"Content-Type": "application/octet-stream", "Content-Length": length} | dict(fields)
         for name, value in fields.items():
@@ -243,16 +305,23 @@ class Connection(BaseHTTPRequestHandler):
         self.end_headers()
 
     def _answer(self, name, body):
-        self._head(HTTPStatus.OK, len(body))
+        self._answer_with_file(name, io.BytesIO(body))
+
+    def _answer_with_file(self, name, body):
+        length = body.seek(0, io.SEEK_END)
+        body.seek(0)
+        self._head(HTTPStatus.OK, length)
         self._write_body(name, body)
 
     def _write_body(self, name, body):
         self._apply_late_switch(name)
         cut = self.server.switches.take(name, "cut")
-        if cut is not None:
-            body = body[:cut]
-            self.close_connection = True
-        self.wfile.write(body)
+        with body:
+            if cut is None:
+                shutil.copyfileobj(body, self.wfile, KEPT_IN_MEMORY)
+            else:
+                self.wfile.write(body.read(cut))
+                self.close_connection = True
 
     def _fail(self, status, fields=()):
         self._head(status, 0, fields)

@@ -7,14 +7,14 @@ WireError that gives the reason, which client developers can read in the service
 import enum
 import struct
 import zlib
-from dataclasses import dataclass
+from dataclasses import dataclass, replace
 
 from cryptography.hazmat.primitives.ciphers import Cipher, algorithms, modes
 
 MAGIC = 0x67
 COMPRESSED = 1
 ENCIPHERED = 2
-MAX_BODY = 64 << 20  # of a body, on the wire and unpacked: the chunk list of a file of several terabytes
+MAX_BODY = 16 << 20  # bytes, on the wire and unpacked: the chunk list of a file of two terabytes
 
 HEADER = struct.Struct(">BBIIQ16sBI")  # magic, code, sequence, release id, user id, peer id, flags, body length
 
@@ -66,26 +66,25 @@ class Packet:
                            self.flags, len(self.body)) + self.body
 
 
-def body_length(header):
-    """Returns the number of bytes that follow these first 39."""
-    magic, *_, flags, length = HEADER.unpack(header)
+def parse_header(header):
+    """Returns the packet without its body, and the number of bytes that this has."""
+    if len(header) < HEADER.size:
+        raise WireError(f"{len(header)} bytes are no command")
+    magic, code, sequence, release_id, user_id, peer_id, flags, length = HEADER.unpack(header)
     if magic != MAGIC:
         raise WireError(f"first byte is {magic:#x}")
     if flags & ~(COMPRESSED | ENCIPHERED):
         raise WireError(f"unknown flags {flags:#x}")
     if length > MAX_BODY:
         raise WireError(f"body of {length} bytes")
-    return length
+    return Packet(code, sequence, user_id, peer_id, flags, b"", release_id), length
 
 
 def parse(data):
-    if len(data) < HEADER.size:
-        raise WireError(f"{len(data)} bytes are no command")
-    length = body_length(data[:HEADER.size])
+    packet, length = parse_header(data[:HEADER.size])
     if length != len(data) - HEADER.size:
         raise WireError(f"body of {len(data) - HEADER.size} bytes, announced as {length}")
-    _, code, sequence, release_id, user_id, peer_id, flags, _ = HEADER.unpack_from(data)
-    return Packet(code, sequence, user_id, peer_id, flags, data[HEADER.size:], release_id)
+    return replace(packet, body=data[HEADER.size:])
 
 
 def seal(body, flags, key=None):
@@ -102,8 +101,8 @@ def seal(body, flags, key=None):
     return body
 
 
-def unseal(body, flags, key=None):
-    """Returns the plain body of a wire form under these flags."""
+def unseal(body, flags, key=None, limit=MAX_BODY):
+    """Returns the plain body of a wire form under these flags. One that unpacks to more than the limit is refused."""
     if not body:
         return b""
     if flags & ENCIPHERED:
@@ -111,7 +110,7 @@ def unseal(body, flags, key=None):
     if flags & COMPRESSED:
         unpacker = zlib.decompressobj(wbits=31)
         try:
-            body = unpacker.decompress(body, MAX_BODY)
+            body = unpacker.decompress(body, limit)
         except zlib.error as error:
             raise WireError(f"body does not unpack: {error}") from error
         if not unpacker.eof:

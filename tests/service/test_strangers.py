@@ -1,19 +1,36 @@
 """What strangers send to the service, without an account or with one that they have registered."""
 
+import contextlib
+import functools
+import random
 import resource
 import socket
 import socketserver
 import threading
 import time
 import unittest
+import zlib
+from pathlib import Path
 from unittest import mock
 
-from client import TIMEOUT, Client, RunningService  # finds the service's modules
+from client import CHUNK, TIMEOUT, Client, RunningService, content_id  # finds the service's modules
 
+import wire
 from listener import Listener
+from wire import COMPRESSED, ENCIPHERED, Result
 
 USUAL_LIMIT = 1024  # of a process's open files
+MAX_MEMORY = 300  # MB
 MORE_THAN_IT_KEEPS = 1700  # connections
+
+
+def gzip(data):
+    packer = zlib.compressobj(wbits=31)
+    return packer.compress(data) + packer.flush()
+
+
+def post(path, length, cookie=""):
+    return f"POST {path} HTTP/1.1\r\nCookie: {cookie}\r\nContent-Length: {length}\r\n\r\n".encode()
 
 
 class Strangers(unittest.TestCase):
@@ -37,12 +54,58 @@ class Strangers(unittest.TestCase):
     def send(self, data):
         connection = socket.create_connection((self.service.address, self.service.port), TIMEOUT)
         self.addCleanup(connection.close)
-        connection.sendall(data)
+        with contextlib.suppress(ConnectionError):  # the service need not read it all
+            connection.sendall(data)
 
-    def test_silent_connections_leave_room(self):
+    def peak_memory(self):
+        """Returns the most that the service has ever used, in MB."""
+        process = Path(self.service.folder, "lock").read_text().strip()
+        status = Path("/proc", process, "status").read_text()
+        return int(status.partition("VmHWM:")[2].split()[0]) // 1024
+
+    def test_they_leave_memory_and_connections_to_others(self):
+        stranger = self.user("stranger")
+        chunk = random.Random(1).randbytes(CHUNK)
+        stranger.upload(chunk)
+        cookie = f"userid={stranger.user_id};sessionid={stranger.session.hex()}"
+        download = f"GET /f?gcid={content_id(chunk).hex()}&fn=&{cookie.replace(';', '&')} HTTP/1.1\r\n\r\n".encode()
+        bomb, small_bomb = gzip(bytes(64 << 20)), gzip(bytes(1 << 20))
+        packet = functools.partial(wire.Packet, sequence=1, user_id=stranger.user_id, peer_id=stranger.peer_id)
+        requests = {
+            "an upload without its end, from nobody": post("/f?", CHUNK) + chunk[:-1],
+            "an upload without its end": post("/f?", CHUNK, cookie) + chunk[:-1],
+            "a command without its end": packet(9, flags=0, body=chunk).pack()[:-1],
+            "a header without its end": b"GET / HTTP/1.1\r\n" + (b"X: " + bytes(60000) + b"\r\n") * 80,
+            "a packet that unpacks to 64 MB, from nobody": packet(1, flags=COMPRESSED, body=bomb).pack(),
+            "a packet that unpacks to 64 MB": packet(7, flags=ENCIPHERED | COMPRESSED,
+                                                     body=wire.seal(bomb, ENCIPHERED, stranger.key)).pack(),
+            "a packet that unpacks to 1 MB": packet(9, flags=COMPRESSED, body=small_bomb).pack(),
+            "a download that is not read": download,
+            "a single byte": b"P",
+        }
+        for what, request in requests.items():
+            with self.subTest(what):
+                for _ in range(30):
+                    self.send(request)
         for _ in range(MORE_THAN_IT_KEEPS):
             self.send(b"")
-        self.assertEqual(self.user("anna").ping()[0], 0)
+
+        anna = self.user("anna")
+        anna.upload(chunk)
+        self.assertEqual(anna.commit((1, "/a", 0, b"", chunk)), [0])
+        self.assertLess(self.peak_memory(), MAX_MEMORY)
+        self.assertNotIn("Traceback", self.service.log())
+
+    def test_clients_without_a_session_learn_it(self):
+        """Also when the service does not keep what they send."""
+        anna = self.user("anna")
+        chunk = random.Random(1).randbytes(CHUNK)
+        self.assertEqual(anna.upload_chunk(chunk, 0, sessionid="00"), Result.UNKNOWN_SESSION)
+        anna.session, anna.peer_id = b"", b"another computer"
+        folders = [(1, f"/{n}" + "x" * 200, 1, b"", b"") for n in range(250)]
+        self.assertEqual(anna.commit(*folders), Result.UNKNOWN_SESSION)
+        self.assertEqual(anna.log_in(), 0)  # over the same connection
+        self.assertEqual(anna.commit(*folders), [0] * 250)
 
 
 class Connections(unittest.TestCase):
