@@ -10,7 +10,7 @@ from running_driver import TIMEOUT  # finds the service's client
 from client import content_id
 
 import wire
-from commands import NAMES
+from commands import CHECK, NAMES
 from wire import text
 
 CONTENT = b"from a stranger"
@@ -24,7 +24,7 @@ class Impostor(ThreadingTCPServer):
 
     allow_reuse_address = daemon_threads = True
 
-    def __init__(self, service, removed, replaced):
+    def __init__(self, service, removed=b"/removed", replaced=b"/replaced"):
         super().__init__((service.address, service.port), Connection)
         url = text(b"http://%s:%d/f?" % (service.address.encode(), service.port))
         changes = [b"\2\0" + text(removed) + text(b"") + bytes(9),
@@ -35,9 +35,15 @@ class Impostor(ThreadingTCPServer):
             "ping": OK + bytes(4) + NEWEST + SPACE + bytes(4),
             "update": (OK + SPACE + NEWEST + b"\1" + struct.pack(">I", len(changes)) + b"".join(changes)
                        + struct.pack(">I", 1) + url)}
+        self.uploads = []  # chunks of the client's files, and questions which of them are wanted
         self.asked = threading.Semaphore(0)
         self._thread = threading.Thread(target=self.serve_forever)
         self._thread.start()
+
+    def answer(self, request):
+        """Returns what is sent in answer to a command, if anything."""
+        body = self.answers.get(NAMES[request.code])
+        return body and wire.Packet(request.code + 100, request.sequence, 0, request.peer_id, 0, body).pack()
 
     def wait_for_commands(self, count):
         for _ in range(count):
@@ -67,8 +73,9 @@ class Connection(BaseHTTPRequestHandler):
         body = self.rfile.read(int(self.headers["Content-Length"]))
         if self.path == "/client":
             return self._send(b'{"ERRNO": "0"}')
-        request = wire.parse(body)
-        answer = self.server.answers.get(NAMES[request.code])
+        if self.path.startswith("/f") or wire.parse(body).code == CHECK:
+            return self.server.uploads.append(body)
+        answer = self.server.answer(wire.parse(body))
         if answer:
-            self._send(wire.Packet(request.code + 100, request.sequence, 0, request.peer_id, 0, answer).pack())
+            self._send(answer)
         self.server.asked.release()

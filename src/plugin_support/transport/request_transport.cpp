@@ -93,10 +93,19 @@ void request_transport::start_request(const server_route& route, std::string bod
     asyn_io_operation* const operation = create_operation(max_piece_length);
     if (!operation) return fail({request_error::not_prepared});
     request_ = request{.body = std::move(body), .reply = std::move(reply), .operation = operation};
-    device_ ? begin_sending() : connect();
+    if (device_)
+        begin_sending();
+    else if (may_connect())
+        connect();
+}
+
+void request_transport::permit_connection(bool is_permitted) {
+    if (!request_ || request_->stage != request_stage::idle) return;
+    is_permitted ? connect() : fail({request_error::connect_failed, 0, request_stage::connecting});
 }
 
 void request_transport::connect() {
+    request_->stage = request_stage::connecting;
     if (is_no_server(route_.server.host)) {
         request_->operation->get()->SetIoResult(platform::socket_connection_refused, 0);
         return check_started(request_->operation->post_complete());

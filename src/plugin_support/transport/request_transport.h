@@ -50,6 +50,8 @@ public:
 
     // Drops the request without a callback, closes the connection and kills the timers.
     virtual void reset();
+    // Has a request that waits for its connection go on, or fail. Does nothing if there is none.
+    void permit_connection(bool is_permitted);
 
 protected:
     // Writes draw on `write_limit`, unless it is null.
@@ -61,6 +63,10 @@ protected:
     void fail(request_failure failure);
     // Closes the connection of an idle transport.
     void close_connection();
+
+    // Called when the request under way needs a new connection. Returns false to have it wait for a call of
+    // permit_connection.
+    virtual bool may_connect() { return true; }
 
     const server_route& route() const { return route_; }
     // Returns the dotted address at the other end of the connection, if it is known.
@@ -84,7 +90,7 @@ private:
         std::string head;
         std::string body;
         reply_reader reply;
-        request_stage stage = request_stage::connecting;
+        request_stage stage = request_stage::idle;
         asyn_io_operation* operation = nullptr; // its buffer holds a piece of the request or of the reply
         std::size_t sent = 0;                   // of head and body
         std::size_t piece_start = 0;            // the part of head and body that is in the buffer

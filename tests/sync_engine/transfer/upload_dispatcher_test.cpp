@@ -1,6 +1,7 @@
 // Uploads against the storage service.
 #include "sync_engine/transfer/upload_rig.h"
 
+#include "peers/proxy_servers.h"
 #include "platform/files/file.h"
 
 #include <gmock/gmock.h>
@@ -57,13 +58,52 @@ TEST(uploads, send_the_content_of_several_files_once) {
 
 TEST(uploads, arrive_in_spite_of_faults) {
     for (const char* fault : {"check drop x2", "check error 10100 x1", "check cut 9 x1", "upload drop x2",
-                              "upload error 10100 x3", "upload cut 5 x1", "upload delay 100000 x1"}) {
+                              "upload error 10100 x3", "upload cut 5 x1", "upload delay 100000 x1",
+                              "ping drop x2", "ping delay 100000 x1"}) {
         SCOPED_TRACE(fault);
         upload_rig rig("--switch '" + std::string(fault) + "'");
         for (const char* name : {"a", "b", "c"}) rig.save(name, bytes(5000, *name));
         rig.submit({"a", "b", "c"});
         const std::set arrived{rig.next(), rig.next(), rig.next()};
         EXPECT_THAT(arrived, ElementsAre("uploaded a", "uploaded b", "uploaded c"));
+    }
+}
+
+TEST(uploads, wait_for_a_proof_that_the_service_is_there) {
+    upload_rig rig("--may-switch --switch 'ping error 10301'");
+    rig.save("a", "text");
+    rig.submit({"a"});
+    for (int tries = 0; tries < 3; ++tries) EXPECT_EQ(rig.next(), "in doubt");
+    rig.service().set_switches("");
+    EXPECT_EQ(rig.next("uploaded"), "uploaded a");
+}
+
+TEST(uploads, need_no_proof_for_each_file) {
+    upload_rig rig;
+    std::vector<std::string> names;
+    for (int number = 0; number < 200; ++number) names.push_back(std::to_string(number));
+    for (const std::string& name : names) rig.save(name, name);
+    rig.submit(names);
+    for (std::size_t count = 0; count < names.size(); ++count) rig.next("uploaded");
+    EXPECT_LT(rig.proofs(), 20); // one for each connection is enough
+}
+
+// It connects to the server itself, and does so anew without a word to us.
+TEST(uploads, need_another_proof_behind_an_http_proxy) {
+    const squid_server proxy(squid_server::forwards::to_loopback);
+    for (const bool has_proxy : {false, true}) {
+        upload_rig rig;
+        if (has_proxy)
+            rig.use_proxy(
+                {plugin_support::HTTP_PROXY, "127.0.0.1", proxy.port(), proxy.user, proxy.password});
+        for (const char* name : {"a", "b"}) rig.save(name, name);
+        rig.submit({"a"});
+        EXPECT_EQ(rig.next(), "uploaded a");
+        const std::uint64_t before = rig.proofs();
+        rig.skip(5'000);
+        rig.submit({"b"});
+        EXPECT_EQ(rig.next(), "uploaded b");
+        EXPECT_EQ(rig.proofs() - before, has_proxy ? 2 : 1); // one is for the check
     }
 }
 

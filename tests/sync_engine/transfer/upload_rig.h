@@ -35,7 +35,11 @@ public:
     }
 
     void run(const std::function<void()>& action) { rig_.run(action); }
-    void log_in(const std::string& url) { uploads_->set_session(user_id(), session_id(), url); }
+    void skip(std::uint32_t milliseconds) { rig_.skip(milliseconds); }
+    void use_proxy(const proxy_info& proxy) { rig_.proxy.apply(proxy, 0); }
+    void log_in(const std::string& url) {
+        uploads_->set_session(user_id(), rig_.outcomes.session.session_id, url);
+    }
     const std::string& server_url() const { return rig_.outcomes.session.download_url; }
     std::uint64_t user_id() const { return rig_.outcomes.user_id; }
     std::string session_id() const { return hex_encode(rig_.outcomes.session.session_id); }
@@ -113,6 +117,12 @@ public:
         });
         return sum;
     }
+    // Returns how often the service has proved that it is there.
+    std::uint64_t proofs() {
+        std::uint64_t count = 0;
+        run([&] { count = event_counters["32501"]; });
+        return count;
+    }
     file_state icon(const std::string& name) {
         file_state state{};
         run([&] { state = icons_[u'/' + platform::to_utf16(name)]; });
@@ -143,6 +153,7 @@ private:
     void on_space_short(const uploaded_file& file) override { add_line("short", file.key); }
     void notify_quota_cleared() override { add_line("cleared", {}); }
     void on_file_changed(const path_key& key) override { add_line("changed", key); }
+    void on_session_in_doubt() override { add_line("in doubt", {}); }
 
     void add_line(std::string line, const path_key& key) {
         if (const file_node* const node = state_->tree().find(key))

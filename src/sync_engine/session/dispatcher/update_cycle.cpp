@@ -8,10 +8,6 @@ namespace {
 enum timer : std::uint32_t { timer_update_retry = 411 };
 constexpr std::uint32_t update_retry_delay = 20'000;
 
-bool asks_for_new_login(const ping_answer& answer) {
-    return !answer.server_address.empty() && answer.server_address != "0.0.0.0";
-}
-
 } // namespace
 
 update_cycle::update_cycle(const proxy_settings& proxy, const account_data& account, account_session& session,

@@ -8,6 +8,10 @@ constexpr command_terms update_terms{.name = "update", .timeout = 180'000, .coun
 
 } // namespace
 
+bool asks_for_new_login(const ping_answer& answer) {
+    return !answer.server_address.empty() && answer.server_address != "0.0.0.0";
+}
+
 cmd_halvesta_ping_handler::cmd_halvesta_ping_handler(const proxy_settings& proxy, ping_listener& listener)
     : response_handler(ping_terms, proxy), listener_(listener) {}
 

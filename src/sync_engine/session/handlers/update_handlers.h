@@ -7,6 +7,9 @@
 
 namespace halvesta {
 
+// Returns true if the service names a server that the client shall log in to.
+bool asks_for_new_login(const ping_answer& answer);
+
 class ping_listener {
 public:
     virtual void on_ping_ok(const ping_answer& response) = 0;

@@ -7,6 +7,8 @@ namespace halvesta {
 
 class upload_check_listener {
 public:
+    // A new connection is needed, and waits for permit_connection.
+    virtual void request_proof() = 0;
     virtual void on_check_ok(const upload_in_sec_answer& response) = 0;
     virtual void on_check_failed() = 0;
 
@@ -27,6 +29,10 @@ public:
 private:
     static constexpr std::uint32_t timer_idle = first_free_timer;
 
+    bool may_connect() override {
+        listener_.request_proof();
+        return false;
+    }
     void on_ok(const cmd_halvesta_upload_in_sec_resp& response) override;
     void on_failed(command_failure failure, const cmd_halvesta_upload_in_sec_resp* response) override;
     void on_timeout(std::uint32_t timer_id) override;

@@ -1,7 +1,5 @@
 #include "sync_engine/session/sync/folder_sync.h"
 
-#include "sync_engine/base/numbers.h"
-
 namespace halvesta {
 namespace {
 
@@ -25,7 +23,7 @@ folder_sync::folder_sync(const file_path& root, const context& engine, listener&
 void folder_sync::set_session() {
     const account_session& session = engine_.session;
     state_.set_url_index(engine_.stores.database.index_of_url(session.file_server_url()));
-    uploads_.set_session(session.user_id(), hex_encode(session.session_id()), session.file_server_url());
+    uploads_.set_session(session.user_id(), session.session_id(), session.file_server_url());
     downloads_.set_session(session.user_id(), session.session_id());
 }
 

@@ -23,6 +23,8 @@ public:
         // Returns false while a command is under way that must end before a commit begins.
         virtual bool is_between_commands() const = 0;
         virtual void on_commit_ended(bool wants_ping) = 0;
+        // The service may no longer accept the session.
+        virtual void on_session_in_doubt() = 0;
         virtual void on_scan_done() = 0;
         virtual void set_space(std::uint64_t total, std::uint64_t used) = 0;
         virtual void update_status() = 0;
@@ -83,6 +85,7 @@ private:
     void on_space_short(const uploaded_file& file) override;
     void notify_quota_cleared() override { engine_.notices.notify_quota_cleared(); }
     void on_file_changed(const path_key& key) override { changes_.look_at(key); }
+    void on_session_in_doubt() override { owner_.on_session_in_doubt(); }
     void on_content_known(const path_key& key) override { downloads_.on_local_change(key); }
 
     bool can_commit() const override;

@@ -11,6 +11,7 @@ namespace {
 constexpr std::uint32_t timer_stall = 304;
 constexpr std::uint32_t stall_period = 2'000;
 constexpr std::uint32_t longest_stall = 60'000;
+constexpr std::uint32_t longest_trust = 5'000; // in what is behind an HTTP proxy
 
 constexpr std::int32_t no_space_result = 10803;
 
@@ -53,9 +54,17 @@ void post_block_file_handler::reset() {
 void post_block_file_handler::on_chunk_read(read_result result, std::string data) {
     reading_ = nullptr;
     if (result != read_result::ok) return finish(result_of(result));
+    // The proxy keeps our connection when it has to connect to the server anew.
+    if (route().has_http_proxy() && platform::tick() - connected_ >= longest_trust) close_connection();
     restart_timer(timer_stall, stall_period, true);
     std::vector<std::string> parameters = request_parameters(data.size());
     start_post(block_.path, std::move(data), std::move(parameters));
+}
+
+bool post_block_file_handler::may_connect() {
+    connected_ = platform::tick();
+    listener_.request_proof();
+    return false;
 }
 
 std::vector<std::string> post_block_file_handler::request_parameters(std::size_t length) const {

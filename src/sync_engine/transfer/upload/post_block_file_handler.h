@@ -22,6 +22,8 @@ class post_block_listener {
 public:
     // The handler is idle again.
     virtual void on_block_done(post_block_file_handler& handler, upload_file& file, block_result result) = 0;
+    // A new connection is needed, and waits for permit_connection.
+    virtual void request_proof() = 0;
     // Says why a chunk has failed.
     virtual void note_failure(const std::string& reason) = 0;
 
@@ -47,6 +49,7 @@ public:
 private:
     void on_chunk_read(read_result result, std::string data);
     std::vector<std::string> request_parameters(std::size_t length) const;
+    bool may_connect() override;
     void on_sent(std::uint32_t bytes) override { file_->add_sent(bytes); }
     void on_reply(std::string body) override;
     void on_failure(const request_failure& failure) override;
@@ -59,6 +62,7 @@ private:
     upload_file* file_ = nullptr;
     block_item block_;
     std::shared_ptr<const bool> reading_; // exists while the chunk is read
+    std::uint32_t connected_ = 0;         // the tick at which a connection was last needed
 };
 
 // Returns the key in upload_counters of a file's outcomes.

@@ -27,8 +27,10 @@ void set_missing(upload_file& file, const std::vector<block_base>& chunks,
 
 } // namespace
 
-upload_checker::upload_checker(upload_queue& queue, const proxy_settings& proxy, callback on_checked)
-    : queue_(queue), proxy_(proxy), on_checked_(std::move(on_checked)) {}
+upload_checker::upload_checker(upload_queue& queue, const proxy_settings& proxy,
+                               std::function<void()> request_proof, callback on_checked)
+    : queue_(queue), proxy_(proxy), request_proof_(std::move(request_proof)),
+      on_checked_(std::move(on_checked)) {}
 
 void upload_checker::start(server_address server) {
     upload_check_listener& listener = *this;

@@ -16,10 +16,15 @@ public:
     // queued others.
     using callback = std::function<void(std::vector<uploaded_file> finished)>;
 
-    upload_checker(upload_queue& queue, const proxy_settings& proxy, callback on_checked);
+    // `request_proof` is called when a new connection is needed, which waits for permit_connection.
+    upload_checker(upload_queue& queue, const proxy_settings& proxy, std::function<void()> request_proof,
+                   callback on_checked);
 
     void start(server_address server); // in place of any other server
     void stop();
+    void permit_connection(bool is_permitted) {
+        if (handler_) handler_->permit_connection(is_permitted);
+    }
 
     // Adding a file delays the next check by a few seconds, so that it has many files.
     void note_added() { last_added_ = platform::tick(); }
@@ -31,6 +36,7 @@ private:
     std::vector<upload_in_sec_item> take_batch();
     void send_check();
 
+    void request_proof() override { request_proof_(); }
     void on_check_ok(const upload_in_sec_answer& response) override;
     void on_check_failed() override {} // logged by the handler
     // Returns true if the service has the whole content.
@@ -38,6 +44,7 @@ private:
 
     upload_queue& queue_;
     const proxy_settings& proxy_;
+    const std::function<void()> request_proof_;
     const callback on_checked_;
     plugin_support::failure_log log_{"the upload check of a file"};
     std::unique_ptr<cmd_halvesta_upload_in_sec_handler> handler_; // null while stopped

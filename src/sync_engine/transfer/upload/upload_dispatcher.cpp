@@ -2,6 +2,8 @@
 
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/url/url_record.h"
+#include "sync_engine/base/numbers.h"
+#include "sync_engine/session/commands/server_results.h"
 #include "sync_engine/session/handlers/stat_counters.h"
 #include "sync_engine/transfer/transfer_entry.h"
 
@@ -25,8 +27,10 @@ std::size_t read_upload_cnt() {
 upload_dispatcher::upload_dispatcher(const http_context& context, sync_state& state,
                                      const sync_folder& folder, upload_listener& listener)
     : context_(context), state_(state), folder_(folder), listener_(listener), upload_cnt_(read_upload_cnt()),
-      checker_(queue_, context.proxy,
-               [this](std::vector<uploaded_file> finished) { on_checked(std::move(finished)); }) {
+      checker_(
+          queue_, context.proxy, [this] { request_proof(); },
+          [this](std::vector<uploaded_file> finished) { on_checked(std::move(finished)); }),
+      ping_handler_(context.proxy, *this) {
     set_timer(timer_schedule, schedule_period, true);
 }
 
@@ -159,7 +163,7 @@ void upload_dispatcher::send_next_chunk(upload_file& file, const file_node& node
     chunk.hash = node.local.block_list[index].hash;
     chunk.range = file_chunk_range(index, file.size());
     chunk.user_id = session_.user_id;
-    chunk.session_id = session_.id;
+    chunk.session_id = hex_encode(session_.id);
     chunk.path = session_.path;
     chunk.action_id = file.action_id;
     chunk.block_count = static_cast<std::uint32_t>(file.chunk_count());
@@ -222,6 +226,28 @@ void upload_dispatcher::on_block_stored(post_block_file_handler& handler, upload
     schedule();
     if (free_space_ > 0) clear_quota_notice();
     if (!finished.empty()) listener_.add_uploaded(std::move(finished));
+}
+
+void upload_dispatcher::request_proof() {
+    ping_handler_.send(session_.id, 0);
+}
+
+// A stranger can make an answer that names another server: he asks the service for the first answer of a
+// log-in, which is encrypted with the same key, and sends that.
+void upload_dispatcher::on_ping_ok(const ping_answer& response) {
+    const bool is_proved = !asks_for_new_login(response);
+    end_proof(is_proved);
+    if (!is_proved) listener_.on_session_in_doubt();
+}
+
+void upload_dispatcher::on_ping_failed(command_failure, const ping_answer* response) {
+    end_proof(false);
+    if (response && is_session_lost(response->result)) listener_.on_session_in_doubt();
+}
+
+void upload_dispatcher::end_proof(bool is_proved) {
+    checker_.permit_connection(is_proved);
+    for (const auto& handler : handlers_) handler->permit_connection(is_proved);
 }
 
 void upload_dispatcher::report_space_short(const upload_file& file) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "interfaces/sync/transfer_item.h"
+#include "sync_engine/session/handlers/update_handlers.h"
 #include "sync_engine/state/tree/sync_state.h"
 #include "sync_engine/transfer/upload/post_block_file_handler.h"
 #include "sync_engine/transfer/upload/upload_checker.h"
@@ -16,6 +17,8 @@ public:
     virtual void notify_quota_cleared() = 0;
     // The file is no longer the version that its node describes.
     virtual void on_file_changed(const path_key& key) = 0;
+    // The service may no longer accept the session.
+    virtual void on_session_in_doubt() = 0;
 
 protected:
     ~upload_listener() = default;
@@ -26,13 +29,20 @@ protected:
 //
 // Several files are uploaded at once, one chunk of each at a time. A chunk that fails is sent again after a
 // few seconds, and until then no other file is started: the cause may be the server.
-class upload_dispatcher final : private plugin_support::timeout_handler, private post_block_listener {
+//
+// Whoever listens at the server's address would get the files. So each new connection is made right after the
+// service has proved that it is there, by its answer to a ping, which takes the account's key. One answer
+// serves all requests that wait for it. The other way round, a stranger could take a connection, make room
+// for the service, and keep what he has.
+class upload_dispatcher final : private plugin_support::timeout_handler,
+                                private post_block_listener,
+                                private ping_listener {
 public:
     upload_dispatcher(const http_context& context, sync_state& state, const sync_folder& folder,
                       upload_listener& listener);
 
-    // Sets the session of all later requests, with its id in hexadecimal, and the URL of the file server.
-    // Nothing is sent before, or while the URL is unusable.
+    // Sets the session of all later requests and the URL of the file server. Nothing is sent before, or while
+    // the URL is unusable.
     void set_session(std::uint64_t user_id, std::string session_id, std::string server_url);
     void set_free_space(std::uint64_t bytes);
     void pause();
@@ -81,6 +91,10 @@ private:
     void on_block_done(post_block_file_handler& handler, upload_file& file, block_result result) override;
     void on_block_stored(post_block_file_handler& handler, upload_file& file);
     void note_failure(const std::string& reason) override { log_.note_failure(reason); }
+    void request_proof() override;
+    void on_ping_ok(const ping_answer& response) override;
+    void on_ping_failed(command_failure failure, const ping_answer* response) override;
+    void end_proof(bool is_proved);
     void report_space_short(const upload_file& file);
     void clear_quota_notice();
 
@@ -100,6 +114,7 @@ private:
     const upload_table<upload_file>& files_ = queue_.files();
     upload_checker checker_;
     chunk_reader reader_{folder_};
+    cmd_halvesta_ping_handler ping_handler_;
     std::vector<std::unique_ptr<post_block_file_handler>> handlers_; // made as they are needed
 };
 
