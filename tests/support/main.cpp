@@ -33,8 +33,9 @@ class skip_logger : public testing::EmptyTestEventListener {
         const char* const log = std::getenv("NORVEK_SKIP_LOG");
         const testing::TestResult& result = *test.result();
         if (!log || !result.Skipped()) return;
+        const std::string_view message = result.GetTestPartResult(0).message();
         std::ofstream(log, std::ios::app) << test.test_suite_name() << '.' << test.name() << ": "
-                                          << result.GetTestPartResult(0).message() << '\n';
+                                          << message.substr(0, message.find('\n')) << '\n';
     }
 };
 
