@@ -23,6 +23,10 @@ void proxy_server::start(const std::string& command, const std::string& configur
     }
 }
 
+bool dante_server::is_installed() {
+    return std::filesystem::exists("/usr/sbin/danted");
+}
+
 dante_server::dante_server() {
     start("danted -f /dev/stdin -p /dev/null", "internal: 127.0.0.1 port = " + std::to_string(port()) + R"(
 external: 127.0.0.1
@@ -35,8 +39,10 @@ socks pass { from: 127.0.0.0/8 to: 0.0.0.0/0 command: udpassociate }
 )");
 }
 
+// It looks names up as addresses of the family that it connects from.
 microsocks_server::microsocks_server() {
-    start("microsocks -i 127.0.0.1 -p " + std::to_string(port()) + " -u " + user + " -P " + password);
+    start("microsocks -i 127.0.0.1 -b 127.0.0.1 -p " + std::to_string(port()) + " -u " + user + " -P " +
+          password);
 }
 
 // The service name keeps the shared memory of two squids apart; sed serves as the login helper.

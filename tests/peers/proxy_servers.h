@@ -33,6 +33,8 @@ private:
 // SOCKS5 without a login: CONNECT, BIND and the UDP relay, to loopback only.
 class dante_server : public proxy_server {
 public:
+    static bool is_installed();
+
     dante_server();
 };
 

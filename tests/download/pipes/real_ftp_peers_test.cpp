@@ -75,7 +75,7 @@ TEST_F(pipes_with_vsftpd, tell_a_missing_file_a_wrong_login_and_a_wrong_certific
 }
 
 TEST_F(pipes_with_vsftpd, go_through_a_socks_proxy) {
-    const dante_server socks;
+    const microsocks_server socks;
     set_proxy(SOCKS5_PROXY, socks);
     for (const std::string& url : urls("a%20folder/file.tar.gz")) expect_parts(url);
 }

@@ -265,7 +265,7 @@ TEST(through_a_proxy, ftp_goes_as_a_file_and_ftps_in_tunnels) {
     test_authority authority;
     const vsftpd_server plain, secure({.certificate = authority.issue()});
     const squid_server squid(squid_server::forwards::to_loopback);
-    const dante_server socks;
+    const microsocks_server socks;
     download_client client;
     plugin_support::module_setting.set_string("ssl", "ca_file", authority.ca_file());
     for (const vsftpd_server* const server : {&plain, &secure}) {

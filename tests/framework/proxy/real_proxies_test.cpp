@@ -87,18 +87,8 @@ protected:
     std::unique_ptr<simple_asyn_server_socket> listener;
 };
 
-TEST_F(real_proxies, dante_connects_by_address_and_by_name) {
-    const dante_server dante;
-    const plain_listener target;
-    for (const char* const host : {"127.0.0.1", "localhost"}) {
-        ASSERT_EQ(connect(dante, host, target.port()), 0) << dante.log();
-        expect_data_to_pass_both_ways(target.accept());
-    }
-    EXPECT_EQ(connect(dante, "127.0.0.1", reserved_port().port()), layer_proxy_refused);
-    EXPECT_EQ(verify(local_proxy(SOCKS5_PROXY, dante.port())), proxy_works);
-}
-
 TEST_F(real_proxies, dante_accepts_a_connection) {
+    if (!dante_server::is_installed()) GTEST_SKIP() << "needs dante-server, which Debian 13 lacks";
     const dante_server dante;
     const auto listen = [&] {
         listener =
@@ -118,6 +108,7 @@ TEST_F(real_proxies, dante_accepts_a_connection) {
 }
 
 TEST_F(real_proxies, dante_relays_datagrams) {
+    if (!dante_server::is_installed()) GTEST_SKIP() << "needs dante-server, which Debian 13 lacks";
     const dante_server dante;
     com_ptr<IAsynUdpSocket> echo;
     std::uint16_t echo_port = 0;
@@ -143,11 +134,20 @@ TEST_F(real_proxies, dante_relays_datagrams) {
     EXPECT_EQ(std::pair(sender, sender_port), std::pair(loopback, echo_port));
 }
 
+TEST_F(real_proxies, microsocks_connects_by_address_and_by_name) {
+    const microsocks_server proxy;
+    const plain_listener target;
+    for (const char* const host : {"127.0.0.1", "localhost"}) {
+        ASSERT_EQ(connect(proxy, host, target.port(), proxy.user, proxy.password), 0) << proxy.log();
+        expect_data_to_pass_both_ways(target.accept());
+    }
+    EXPECT_EQ(connect(proxy, "127.0.0.1", reserved_port().port(), proxy.user, proxy.password),
+              layer_proxy_refused);
+}
+
 TEST_F(real_proxies, microsocks_wants_the_right_login) {
     const microsocks_server proxy;
     const plain_listener target;
-    ASSERT_EQ(connect(proxy, "127.0.0.1", target.port(), proxy.user, proxy.password), 0) << proxy.log();
-    expect_data_to_pass_both_ways(target.accept());
     EXPECT_EQ(connect(proxy, "127.0.0.1", target.port(), proxy.user, "wrong"), layer_proxy_refused);
     EXPECT_EQ(connect(proxy, "127.0.0.1", target.port()), layer_proxy_refused);
 
