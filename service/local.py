@@ -170,7 +170,7 @@ class Profile:
         head = self._head(name)
         if not head:
             return {}
-        body = re.split(r"^[ \t]*\[", self._text[head.end():], 1, re.MULTILINE)[0]
+        body = re.split(r"^[ \t]*\[", self._text[head.end():], maxsplit=1, flags=re.MULTILINE)[0]
         values = {}
         for line in body.splitlines():
             key, equals, value = line.partition("=")
