@@ -78,9 +78,11 @@ void CTrayIcon::SetTrayTooltip(const QString& text) {
     if (icon_) icon_->setToolTip(tip_);
 }
 
-// Every tray reports clicks, but only some report that two were a double click.
 void CTrayIcon::on_activated(QSystemTrayIcon::ActivationReason reason) {
+    // A tray that was handed the menu only asks for it if it draws none, like that of sway's bar.
+    if (reason == QSystemTrayIcon::Context && menu_.platformMenu()) menu_.show_until_chosen();
     if (reason != QSystemTrayIcon::Trigger) return;
+    // Every tray reports clicks, but only some report that two were a double click.
     const std::uint64_t now = platform::tick64();
     const bool is_second =
         now - last_click_ < static_cast<std::uint64_t>(QApplication::doubleClickInterval());

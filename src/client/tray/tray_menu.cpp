@@ -3,7 +3,6 @@
 #include "client/images/images.h"
 #include "client/text/locale.h"
 
-#include <QDialog>
 #include <QGuiApplication>
 #include <QScreen>
 #include <algorithm>
@@ -111,9 +110,7 @@ void tray_menu::show_item(QAction& action, const menu_item& item, bool is_status
 }
 
 void tray_menu::show_as_window() {
-    // A new window comes to the front where an old one may not. One that owns a dialog has to stay.
-    if (window_ && window_->findChild<QDialog*>()) return window_->activateWindow();
-    delete window_;
+    delete window_; // a new one comes to the front where an old one may not
     window_items_.setTitle(LoadLocaleString(shared_text::product_name));
     show_items(window_items_, PrepareMenu(state_()), false);
 
@@ -131,6 +128,16 @@ void tray_menu::show_as_window() {
     window_->setDefaultAction(window_items_.defaultAction());
     window_->show();
     window_->activateWindow();
+}
+
+void tray_menu::show_until_chosen() {
+    if (window_ && window_->isActiveWindow()) {
+        window_->close(); // as a second click on the icon does to any menu
+        return;
+    }
+    Q_EMIT aboutToShow(); // as when a tray shows it
+    show_as_window();
+    connect(this, &tray_menu::chosen, window_, &QWidget::close);
 }
 
 } // namespace client

@@ -22,6 +22,8 @@ public:
     void update(); // call it when the state has changed
     // Shows the menu as a small window, for desktops without a tray.
     void show_as_window();
+    // Shows that window until the user has chosen something or asks again, for trays that cannot show a menu.
+    void show_until_chosen();
 
 Q_SIGNALS:
     void chosen(client::menu_command command);

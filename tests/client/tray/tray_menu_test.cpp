@@ -105,6 +105,22 @@ TEST_F(shown_tray_menu, is_a_window_that_follows_the_state_and_needs_no_mouse) {
     EXPECT_FALSE(window());
 }
 
+TEST_F(shown_tray_menu, is_a_window_until_something_is_chosen_or_the_icon_clicked_again) {
+    int shown = 0;
+    QObject::connect(&menu, &QMenu::aboutToShow, [&] { ++shown; });
+    menu.show_until_chosen();
+    ASSERT_TRUE(window());
+    EXPECT_EQ(shown, 1);
+    find(*window(), menu_command::pause)->trigger();
+    EXPECT_TRUE(run_until([&] { return !window(); }));
+    EXPECT_THAT(chosen, ElementsAre(menu_command::pause));
+
+    menu.show_until_chosen();
+    ASSERT_TRUE(run_until([] { return window() && window()->isActiveWindow(); }));
+    menu.show_until_chosen();
+    EXPECT_FALSE(window());
+}
+
 // Qt passes a label on to a StatusNotifier tray with '_' in place of the first '&', unless that ends it.
 // There "__" is an underscore, and a single '_' marks the next character.
 TEST(plain_label, shows_every_character) {
