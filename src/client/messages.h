@@ -16,7 +16,7 @@ enum window_message_number : std::uint32_t {
     path_changed_message = 1131,    // record: the path, a std::string
     notice_clicked = 1132,          // first: 1 for the notice that stays until it is closed, else 0
     register_result_message = 1133, // second: a register_result; for the open registration page
-    started_again = platform::program_started_again,
+    started_again = platform::program_started_again, // record: an activation token, a std::string
     database_error_message = 1135,
     notify_text_message = 1136,
     space_info_message = 1137,

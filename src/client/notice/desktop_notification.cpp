@@ -1,6 +1,7 @@
 #include "client/notice/desktop_notification.h"
 
 #include "client/images/images.h"
+#include "client/shell/activation.h"
 #include "client/text/conversions.h"
 #include "platform/debug_text.h"
 #include "platform/threads/clock.h"
@@ -45,6 +46,7 @@ void call(const QDBusConnection& bus, const QDBusMessage& message,
 desktop_notification::desktop_notification(const QDBusConnection& bus, int milliseconds)
     : bus_(bus), service_(service, bus, QDBusServiceWatcher::WatchForUnregistration),
       milliseconds_(milliseconds) {
+    bus_.connect(service, path, service, "ActivationToken", this, SLOT(on_token(uint, QString)));
     bus_.connect(service, path, service, "ActionInvoked", this, SLOT(on_action(uint, QString)));
     bus_.connect(service, path, service, "NotificationClosed", this, SLOT(on_closed(uint)));
     connect(&service_, &QDBusServiceWatcher::serviceUnregistered, this, &desktop_notification::Hide);
@@ -111,6 +113,11 @@ int desktop_notification::time_left() {
     if (now >= end_time_) end_time_ = now + milliseconds_;
     const auto left = platform::real_time(static_cast<std::uint32_t>(end_time_ - now));
     return std::max(1, static_cast<int>(left.count()));
+}
+
+// Comes just before the click that it is for, if the service gives one.
+void desktop_notification::on_token(uint id, const QString& token) {
+    if (id == id_) set_activation_token(token.toStdString());
 }
 
 void desktop_notification::on_action(uint id, const QString& action) {

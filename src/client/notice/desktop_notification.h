@@ -23,6 +23,7 @@ public:
     void Hide() override;
 
 private Q_SLOTS:
+    void on_token(uint id, const QString& token);
     void on_action(uint id, const QString& action);
     void on_closed(uint id);
 

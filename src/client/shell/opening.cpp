@@ -1,4 +1,5 @@
 // Opening folders and web pages in the user's programs.
+#include "client/shell/activation.h"
 #include "client/shell/shell_integration.h"
 #include "platform/debug_text.h"
 #include "platform/desktop/file_uri.h"
@@ -18,7 +19,9 @@ namespace client {
 namespace {
 
 bool open_in_desktop(std::string_view folder_or_page) {
-    if (platform::start_program("xdg-open", std::array{std::string(folder_or_page)})) return true;
+    const bool is_started = platform::start_program("xdg-open", std::array{std::string(folder_or_page)});
+    take_activation_token(); // the program has inherited it
+    if (is_started) return true;
     platform::write_debug_text("xdg-open cannot be started: error " + std::to_string(platform::last_error()));
     return false;
 }
@@ -44,11 +47,15 @@ void open_and_select(std::string_view path, const QDBusConnection& bus) {
     QDBusMessage call = QDBusMessage::createMethodCall(
         QStringLiteral("org.freedesktop.FileManager1"), QStringLiteral("/org/freedesktop/FileManager1"),
         QStringLiteral("org.freedesktop.FileManager1"), QStringLiteral("ShowItems"));
-    call << QStringList{QString::fromStdString(platform::to_file_uri(*native))} << QString();
+    const std::string token = take_activation_token();
+    call << QStringList{QString::fromStdString(platform::to_file_uri(*native))}
+         << QString::fromStdString(token);
     auto* const answer = new QDBusPendingCallWatcher(bus.asyncCall(call), QCoreApplication::instance());
-    QObject::connect(answer, &QDBusPendingCallWatcher::finished, [answer, folder] {
-        if (answer->isError()) open_folder(folder);
+    QObject::connect(answer, &QDBusPendingCallWatcher::finished, [answer, folder, token] {
         answer->deleteLater();
+        if (!answer->isError()) return;
+        set_activation_token(token);
+        open_folder(folder);
     });
 }
 

@@ -2,6 +2,7 @@
 
 #include "client/machine/machine_id.h"
 #include "client/messages.h"
+#include "client/shell/activation.h"
 #include "client/start/command_line.h"
 #include "client/start/start_failure.h"
 #include "interfaces/desktop/main_window.h"
@@ -30,7 +31,8 @@ single_instance::single_instance(std::string_view arguments)
                 (name_ && !platform::is_window_open(window_name::title, main_window_name))) {}
 
 void show_running_program() {
-    platform::send_window_message(window_name::title, main_window_name, {.number = started_again});
+    platform::send_window_message(window_name::title, main_window_name,
+                                  {.number = started_again, .record = take_activation_token()});
 }
 
 } // namespace client

@@ -3,6 +3,7 @@
 #include "client/account/data_files.h"
 #include "client/dialogs/common/dialog_tools.h"
 #include "client/messages.h"
+#include "client/shell/activation.h"
 #include "client/shell/shell_integration.h"
 #include "client/start/start_failure.h"
 #include "client/text/conversions.h"
@@ -110,7 +111,10 @@ void CQuickmereDlg::on_message(const platform::window_message& message) {
             changed_icons_.NotifyShellAttributesUpToRoot(program_.CurrentSyncFolder, *path);
         return;
     case notice_clicked: return notices_.OnNotifyClicked(message.first != 0);
-    case started_again: return on_started_again();
+    case started_again:
+        if (const auto* const token = std::any_cast<std::string>(&message.record))
+            set_activation_token(*token);
+        return on_started_again();
     case database_error_message: RemoveFolderIcon(program_.CurrentSyncFolder); return restart();
     case notify_text_message: return notices_.on_notify_text();
     case space_info_message: return OnSpaceInfo();
@@ -166,6 +170,7 @@ void CQuickmereDlg::OnSyncResult(std::int32_t code) {
 void CQuickmereDlg::on_logged_in() {
     program_.IsLoggedIn = true;
     login_.stop();
+    take_activation_token(); // that of the start, if no window has needed it
     WriteFolderDesktopIni(program_.CurrentSyncFolder);
     CreateSendToShortcut(program_.CurrentSyncFolder);
     StartThroughLauncher();

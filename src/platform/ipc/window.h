@@ -21,8 +21,7 @@ struct window_message {
 
 // The messages that other processes may send, or that any library may post to the program's main window.
 inline constexpr std::uint32_t close_window = 0x10;
-inline constexpr std::uint32_t copy_data =
-    0x4A; // `first` is the sender's type; the record is a std::string of bytes
+inline constexpr std::uint32_t copy_data = 0x4A; // `first` is the sender's type
 inline constexpr std::uint32_t program_started_again = 1134;
 
 // Runs on the window's thread, when that dispatches its message queue.
@@ -43,7 +42,7 @@ bool is_window_open(window_name kind, std::string_view name); // cheap enough to
 enum class send_status { handled, no_window, not_handled }; // not handled within 5 s, or not accepted
 
 // Sends a message and waits until it is handled, so not to a window of the calling thread. Only copy_data and
-// program_started_again are accepted.
+// program_started_again are accepted, with a std::string of bytes as their record.
 send_status send_window_message(window_name kind, std::string_view name, const window_message& message);
 
 } // namespace platform

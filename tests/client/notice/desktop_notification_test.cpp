@@ -2,6 +2,7 @@
 
 #include "client/event_loop.h"
 #include "client/private_bus.h"
+#include "client/shell/activation.h"
 
 #include <QCoreApplication>
 #include <QDBusMessage>
@@ -135,11 +136,13 @@ TEST_F(desktop_notices, are_clicked_and_closed) {
         ASSERT_TRUE(run_until_notices(1));
         EXPECT_EQ(last(time), 0); // no end
         run_for(20);
+        service->signal("ActivationToken", {c.arguments.front(), "click"});
         service->signal(c.signal, c.arguments);
         EXPECT_TRUE(run_until([&] { return ends == c.ends; }));
         run_for(20);
         EXPECT_EQ(clicks, c.clicks);
         EXPECT_EQ(ends, c.ends);
+        EXPECT_EQ(take_activation_token(), c.arguments.front() == 7U ? "click" : "");
         if (!ends) delete &shown;
     }
 }

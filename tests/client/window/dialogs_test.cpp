@@ -4,6 +4,7 @@
 #include "client/dialogs/wizard/package_wizard.h"
 #include "client/dialogs/wizard/user_wizard.h"
 #include "client/messages.h"
+#include "client/shell/activation.h"
 #include "client/text/conversions.h"
 #include "main_window_fixture.h"
 #include "platform/threads/message_queue.h"
@@ -212,8 +213,9 @@ TEST_F(dialogs, are_open_once_and_come_to_the_front) {
         }
     EXPECT_EQ(open().size(), 4);
     EXPECT_EQ(norvek.statistics.count.operations_opened, 1);
-    post(started_again);
+    post(started_again, 0, std::string("token"));
     EXPECT_TRUE(active("Norvek"));
+    EXPECT_EQ(take_activation_token(), "token"); // which Qt takes on Wayland
 }
 
 TEST_F(dialogs, introduce_norvek_a_while_after_a_folder_was_set_up) {

@@ -136,9 +136,10 @@ TEST_F(windows_of_another_process, take_only_two_messages_from_outside) {
               send_status::not_handled);
     EXPECT_EQ(send_window_message(by_title, "second", text_message(largest)), send_status::handled);
     EXPECT_EQ(process.find_line("."), "74 1 65536.\n");
-    EXPECT_EQ(send_window_message(by_title, "second", {.number = program_started_again}),
+    EXPECT_EQ(send_window_message(by_title, "second",
+                                  {.number = program_started_again, .record = std::string("token")}),
               send_status::handled);
-    EXPECT_EQ(process.find_line("."), "1134 0 0.\n");
+    EXPECT_EQ(process.find_line("."), "1134 0 5.\n");
 }
 
 TEST_F(windows_of_another_process, keep_no_sender_waiting_when_it_is_stopped) {

@@ -14,11 +14,11 @@ namespace platform {
 namespace {
 
 constexpr std::uint32_t max_wait = 5000; // for a message to be handled
-constexpr std::size_t max_copied_bytes = 64 * 1024;
+constexpr std::size_t max_record_size = 64 * 1024;
 constexpr std::string_view handled = "handled";
 constexpr std::string_view not_handled = "not handled";
 
-// A request begins with this header; the bytes of a copy_data message follow.
+// A request begins with this header; the record's bytes follow.
 struct request_header {
     name_id receiver; // as the sender found it: another window may have taken over the pipe
     std::uint64_t number;
@@ -26,22 +26,26 @@ struct request_header {
 };
 static_assert(sizeof(request_header) == 24);
 
+// Returns false for messages that no process takes from another.
+bool may_be_sent(std::uint64_t number, std::size_t record_size) {
+    return (number == copy_data || number == program_started_again) && record_size <= max_record_size;
+}
+
 // Returns nullopt if the message must not leave the process.
 std::optional<std::string> encode(name_id receiver, const window_message& message) {
     const auto* const bytes = std::any_cast<std::string>(&message.record);
-    const bool is_copy = message.number == copy_data && bytes && bytes->size() <= max_copied_bytes;
-    if (!is_copy && message.number != program_started_again) return std::nullopt;
-    const request_header header{receiver, message.number, is_copy ? message.first : 0};
+    if (!bytes || !may_be_sent(message.number, bytes->size())) return std::nullopt;
+    const request_header header{receiver, message.number, message.first};
     std::string request(sizeof header, '\0');
     std::memcpy(request.data(), &header, sizeof header);
-    return is_copy ? request + *bytes : request;
+    return request + *bytes;
 }
 
-// Returns nullopt unless the request brings one of the messages that are taken from outside.
 std::optional<window_message> decode(const request_header& header, std::string_view bytes) {
-    if (header.number == program_started_again) return window_message{.number = program_started_again};
-    if (header.number != copy_data || bytes.size() > max_copied_bytes) return std::nullopt;
-    return window_message{.number = copy_data, .first = header.first, .record = std::string(bytes)};
+    if (!may_be_sent(header.number, bytes.size())) return std::nullopt;
+    return window_message{.number = static_cast<std::uint32_t>(header.number),
+                          .first = header.first,
+                          .record = std::string(bytes)};
 }
 
 // Returns the path of the message pipe of the window with this number.
