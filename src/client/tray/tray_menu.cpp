@@ -24,6 +24,14 @@ std::vector<QIcon> load_images() {
     return images;
 }
 
+// Returns true if this copy of the menu is Qt's own for a StatusNotifier tray. That of Plasma 6 takes the
+// same labels as QMenu.
+bool is_shown_by_status_notifier(const QPlatformMenu* copy) {
+    // Only Qt's private headers say that it is a QObject.
+    const auto* const object = reinterpret_cast<const QObject*>(copy);
+    return object && object->inherits("QDBusPlatformMenu");
+}
+
 // Catches the window that QMenu makes of itself and shows at once, and keeps it off the screen: window
 // managers may lose a window that is hidden again to change its kind.
 class torn_off_window : public QObject {
@@ -63,7 +71,7 @@ tray_menu::~tray_menu() {
 
 void tray_menu::update() {
     const std::vector<menu_item> items = PrepareMenu(state_());
-    const bool is_status_notifier = platformMenu() != nullptr; // Qt's copy of the menu for such a tray
+    const bool is_status_notifier = is_shown_by_status_notifier(platformMenu());
     // An open menu stays as it is: no item moves under the mouse, and none off the screen.
     if (!isVisible()) show_items(*this, items, is_status_notifier);
     if (!window_) return;
