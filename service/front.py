@@ -32,6 +32,7 @@ PAGE = Path(__file__).with_name("page.html").read_bytes()
 BARE = bytes([wire.MAGIC])  # no HTTP method begins with it
 MAX_REQUEST = wire.HEADER.size + wire.MAX_BODY
 MAX_HEADERS = MAX_DOCUMENT = 16 << 10
+PIECE = 32 << 10  # bytes that are received or sent at once
 KEPT_IN_MEMORY = 16 << 10  # bytes of a body that is on its way; longer ones lie on the disk
 UPLOAD_TURNS = threading.BoundedSemaphore(8)  # held while a chunk is in memory
 
@@ -256,7 +257,7 @@ class Connection(BaseHTTPRequestHandler):
     def _body(self):
         """Yields what has not been read yet of the request's body."""
         while self._unread:
-            piece = self.rfile.read1(min(self._unread, KEPT_IN_MEMORY))
+            piece = self.rfile.read1(min(self._unread, PIECE))
             if not piece:
                 raise Dropped
             self._unread -= len(piece)
@@ -318,7 +319,7 @@ class Connection(BaseHTTPRequestHandler):
         cut = self.server.switches.take(name, "cut")
         with body:
             if cut is None:
-                shutil.copyfileobj(body, self.wfile, KEPT_IN_MEMORY)
+                shutil.copyfileobj(body, self.wfile, PIECE)
             else:
                 self.wfile.write(body.read(cut))
                 self.close_connection = True
