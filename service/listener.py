@@ -46,8 +46,8 @@ class Listener(ThreadingHTTPServer):
             self._close_idle()
         with contextlib.suppress(OSError):  # it has ended already, or the system has no descriptor left
             connection, address = self.get_request()
-            self._connections.add(connection)
             self._silent.register(connection, selectors.EVENT_READ, address)
+            self._connections.add(connection)
 
     def _start(self, connection, address):
         try:
