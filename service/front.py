@@ -1,5 +1,6 @@
 """The TCP port of the service: HTTP/1.1 for everything, and bare commands for clients that do not wrap theirs."""
 
+import errno
 import io
 import json
 import logging
@@ -163,7 +164,11 @@ class Connection(BaseHTTPRequestHandler):
         with self._parked(self._body()) as body:
             self._apply_switches(name)
             with limits.turn(head.user_id):
-                return name, self._parked([commands.answer(replace(head, body=body.read()))])
+                answer = commands.answer(replace(head, body=body.read()))
+                try:
+                    return name, self._parked([answer])
+                except OSError:
+                    return name, io.BytesIO(answer)  # a full disk keeps nobody from reading
 
     def _upload(self):
         cookies = self.headers.get("Cookie", "")
@@ -180,6 +185,11 @@ class Connection(BaseHTTPRequestHandler):
         except Refused as refusal:
             log.warning("upload: %d %s", refusal.result, refusal)
             result = refusal.result
+        except OSError as error:
+            if error.errno not in (errno.ENOSPC, errno.EDQUOT):
+                raise
+            log.warning("upload: %s", error)
+            result = Result.CHUNK_OVER_QUOTA  # the client says so, and tries again later
         self._answer("upload", result_body(result))
 
     def _download(self, query):

@@ -5,6 +5,7 @@ syncing goes on.
 import contextlib
 import shutil
 import subprocess
+from pathlib import Path
 
 from edits import CHUNK, make_tree, write
 from mounts import Disk, enter_own_mounts, mount, mount_again, unmount
@@ -13,7 +14,7 @@ from team import STATUS_PERIOD, TeamTest
 from test_left_out import AS_ORDINARY_USER
 from trees import CACHE_FOLDER, FOLDER, read_folder
 
-SPACE_SHORT, SPACE_FREE_AGAIN = 7, 8  # notices
+ACCOUNT_SHORT, SPACE_SHORT, SPACE_FREE_AGAIN = 6, 7, 8  # notices
 
 
 class VolumeTest(TeamTest):
@@ -83,6 +84,23 @@ class FullDatabases(TeamTest):
         self.other.start()
         self.team.rest()
         self.assertEqual(self.team.expect_equal().keys(), {path for path in tree if path.startswith("/tree")})
+
+
+class FullService(TeamTest):
+    def prepare(self):
+        if not enter_own_mounts():
+            self.skipTest("mounts a volume, which needs root")
+        self.service.kill()
+        self.incoming = Path(self.service.folder, "incoming")
+        mount(self, "tmpfs", self.incoming, "-o", "size=1M")
+        self.service.start()
+
+    def test_its_disk_has_room_again(self):
+        write(self.one.folder / "file", CHUNK)
+        self.one.driver.expect("notice", ACCOUNT_SHORT)
+        unmount(self.incoming)
+        self.team.rest()
+        self.assertEqual(self.team.expect_equal().keys(), {"/file"})
 
 
 class PowerCut(TeamTest):
