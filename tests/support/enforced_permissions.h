@@ -10,7 +10,8 @@ public:
     enforced_permissions() {
         syscall(SYS_capget, &header_, before_);
         __user_cap_data_struct plain[2] = {before_[0], before_[1]};
-        plain[0].effective &= ~(1u << CAP_DAC_OVERRIDE | 1u << CAP_DAC_READ_SEARCH | 1u << CAP_CHOWN);
+        plain[0].effective &=
+            ~(1u << CAP_DAC_OVERRIDE | 1u << CAP_DAC_READ_SEARCH | 1u << CAP_CHOWN | 1u << CAP_FOWNER);
         syscall(SYS_capset, &header_, plain);
     }
     enforced_permissions(const enforced_permissions&) = delete;

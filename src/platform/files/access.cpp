@@ -31,6 +31,13 @@ bool cannot_keep_list() {
     return errno == EOPNOTSUPP || errno == EINVAL;
 }
 
+// Returns the list of a file, or what its mode says if there is none. Returns null with errno set on failure.
+access_list read_access(const std::string& file, mode_t mode) {
+    access_list list = read_list(file, ACL_TYPE_ACCESS);
+    if (!list && cannot_keep_list()) list.reset(acl_from_mode(mode));
+    return list;
+}
+
 // Returns null if the list has no such entry.
 acl_permset_t find_rights(const access_list& list, acl_tag_t wanted) {
     acl_entry_t entry;
@@ -86,12 +93,14 @@ bool copy_inheritance(const std::string& from, mode_t mode, const std::string& t
 } // namespace
 
 bool copy_access(const std::string& from, const std::string& to) {
-    struct stat status;
-    if (stat(from.c_str(), &status) != 0) return false;
-    if (S_ISDIR(status.st_mode) && !copy_inheritance(from, status.st_mode, to)) return false;
-    access_list list = read_list(from, ACL_TYPE_ACCESS);
-    if (!list && cannot_keep_list()) list.reset(acl_from_mode(status.st_mode));
-    return list && set_access(to, status.st_gid, list);
+    struct stat source, target;
+    if (stat(from.c_str(), &source) != 0 || stat(to.c_str(), &target) != 0) return false;
+    if (S_ISDIR(source.st_mode) && !copy_inheritance(from, source.st_mode, to)) return false;
+    const access_list wanted = read_access(from, source.st_mode), present = read_access(to, target.st_mode);
+    if (!wanted || !present) return false;
+    // Where a volume gives all files the same, often only root may set it.
+    return (source.st_gid == target.st_gid && acl_cmp(wanted.get(), present.get()) == 0) ||
+           set_access(to, source.st_gid, wanted);
 }
 
 mode_t mode_without_list(int file, mode_t mode) {

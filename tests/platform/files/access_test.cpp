@@ -117,6 +117,17 @@ TEST(access, is_never_that_of_another_group) {
     EXPECT_EQ(mode_of(made), 0644);
 }
 
+// As on a volume that is mounted for all users, where everything is root's.
+TEST(access, that_a_file_has_already_need_not_be_set) {
+    const scratch_folder folder;
+    for (const char* name : {"old", "new"}) {
+        folder.write(name);
+        if (chown((folder.native() / name).c_str(), others_group, -1) != 0) GTEST_SKIP() << "needs root";
+    }
+    const enforced_permissions as_user;
+    EXPECT_TRUE(copy_permissions(folder.path("old"), folder.path("new")));
+}
+
 TEST(access, of_a_list_goes_to_nobody_where_it_cannot_be_kept) {
     const small_volume volume("ramfs");
     const scratch_folder folder;
