@@ -25,6 +25,10 @@ access_list read_list(const std::string& file, acl_type_t type) {
     return {acl_get_file(file.c_str(), type), acl_free};
 }
 
+bool give_group(const std::string& file, gid_t group) {
+    return group == same_group || chown(file.c_str(), static_cast<uid_t>(-1), group) == 0;
+}
+
 // Returns true if that is why a call has failed: the volume has no lists, or the list names users or groups
 // that this process cannot name, as in a container.
 bool cannot_keep_list() {
@@ -38,47 +42,32 @@ access_list read_access(const std::string& file, mode_t mode) {
     return list;
 }
 
-// Returns null if the list has no such entry.
+// Returns the rights of the file's group or of all others.
 acl_permset_t find_rights(const access_list& list, acl_tag_t wanted) {
     acl_entry_t entry;
-    for (int which = ACL_FIRST_ENTRY; acl_get_entry(list.get(), which, &entry) == 1; which = ACL_NEXT_ENTRY) {
-        acl_tag_t tag;
-        acl_permset_t rights;
-        if (acl_get_tag_type(entry, &tag) == 0 && tag == wanted && acl_get_permset(entry, &rights) == 0)
-            return rights;
-    }
-    return nullptr;
-}
-
-mode_t get_rights(const access_list& list, acl_tag_t tag, mode_t if_missing = 0) {
-    const acl_permset_t rights = find_rights(list, tag);
-    if (!rights) return if_missing;
-    mode_t found = 0;
-    for (const acl_perm_t right : all_rights)
-        if (acl_get_perm(rights, right) == 1) found |= right;
-    return found;
-}
-
-void limit_rights(const access_list& list, acl_tag_t tag, mode_t allowed) {
-    if (const acl_permset_t rights = find_rights(list, tag))
-        for (const acl_perm_t right : all_rights)
-            if (!(allowed & right)) acl_delete_perm(rights, right);
+    acl_tag_t tag;
+    acl_permset_t rights = nullptr;
+    for (int which = ACL_FIRST_ENTRY; acl_get_entry(list.get(), which, &entry) == 1; which = ACL_NEXT_ENTRY)
+        if (acl_get_tag_type(entry, &tag) == 0 && tag == wanted) acl_get_permset(entry, &rights);
+    return rights;
 }
 
 // Returns what the list gives to the owner, the file's group and all others.
 mode_t to_mode(const access_list& list) {
-    const mode_t group = get_rights(list, ACL_GROUP_OBJ) & get_rights(list, ACL_MASK, 07);
-    return get_rights(list, ACL_USER_OBJ) << 6 | group << 3 | get_rights(list, ACL_OTHER);
+    mode_t mode = 0;
+    acl_equiv_mode(list.get(), &mode); // with the rights of all whom the list names in the group's place
+    for (const acl_perm_t right : all_rights)
+        if (acl_get_perm(find_rights(list, ACL_GROUP_OBJ), right) != 1) mode &= ~(right << 3);
+    return mode;
 }
 
-// Returns false if that is not permitted, as to a process that is no member of the group.
-bool give_group(const std::string& file, gid_t group) {
-    return group == same_group || chown(file.c_str(), static_cast<uid_t>(-1), group) == 0;
-}
-
-// Sets the group and the list. A group that the rights are not meant for gets those of all others.
+// Sets the group and the list. A process may not give a file to any group, and one that the rights are not
+// meant for gets only those of all others.
 bool set_access(const std::string& file, gid_t group, const access_list& list) {
-    if (!give_group(file, group)) limit_rights(list, ACL_GROUP_OBJ, get_rights(list, ACL_OTHER));
+    if (!give_group(file, group))
+        for (const acl_perm_t right : all_rights)
+            if (acl_get_perm(find_rights(list, ACL_OTHER), right) != 1)
+                acl_delete_perm(find_rights(list, ACL_GROUP_OBJ), right);
     return acl_set_file(file.c_str(), ACL_TYPE_ACCESS, list.get()) == 0 ||
            (cannot_keep_list() && chmod(file.c_str(), to_mode(list)) == 0);
 }
@@ -162,10 +151,9 @@ bool inherit_permissions(std::string_view folder, std::string_view file, std::ui
         return true;
     }
     // The mode limits the list as it does when a file is created.
-    limit_rights(list, ACL_USER_OBJ, mode >> 6);
-    limit_rights(list, find_rights(list, ACL_MASK) ? ACL_MASK : ACL_GROUP_OBJ, mode >> 3);
-    limit_rights(list, ACL_OTHER, mode);
-    return set_access(*target, group, list) || fail_with_file_error();
+    return (set_access(*target, group, list) && stat(target->c_str(), &status) == 0 &&
+            chmod(target->c_str(), status.st_mode & mode) == 0) ||
+           fail_with_file_error();
 }
 
 } // namespace platform
