@@ -26,7 +26,7 @@ struct message {
 
 // Counts the messages, and wakes the waiting thread after the last one.
 struct receiver {
-    void receive(const message& arrived) {
+    void receive(message arrived) {
         benchmark::DoNotOptimize(arrived);
         if (++count == messages) {
             count = 0;

@@ -9,7 +9,7 @@ nginx_server::nginx_server(const nginx_options& options)
 
 // nginx misses a SIGTERM that comes just before it begins to wait, and then runs on.
 nginx_server::~nginx_server() {
-    if (program_) kill();
+    if (program_) program_->kill_now();
 }
 
 void nginx_server::start() {

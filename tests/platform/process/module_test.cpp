@@ -5,22 +5,18 @@
 #include "platform/islands/counter.h"
 
 #include "interfaces/com/plugin_exports.h"
+#include "support/running_program.h"
 #include "support/scratch_folder.h"
 
-#include <array>
-#include <cstdio>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
-#include <memory>
 #include <set>
 
 namespace {
 
 using namespace platform;
 using testing::Contains;
-using testing::ElementsAre;
 
 com_ptr<ICounter> make_counter(const unique_handle& library) {
     com_ptr<IClassFactory> factory;
@@ -62,14 +58,11 @@ TEST(module, counts_its_locks_alone) {
 }
 
 TEST(module, exports_only_what_is_named) {
-    const std::string command = "nm --dynamic --defined-only --format=just-symbols '" +
-                                native_path(library_path("Rook.dll")).value() + "'";
-    const std::unique_ptr<FILE, decltype(&pclose)> listing(popen(command.c_str(), "r"), pclose);
-    std::vector<std::string> names;
-    for (std::array<char, 256> line; std::fgets(line.data(), line.size(), listing.get());)
-        names.emplace_back(line.data(), std::strlen(line.data()) - 1);
-    EXPECT_THAT(names, ElementsAre("DllCanUnloadNow", "DllGetClassObject", "DllRegisterServer",
-                                   "DllUnregisterServer"));
+    running_program listing("nm --dynamic --defined-only --format=just-symbols '" +
+                            native_path(library_path("Rook.dll")).value() + "'");
+    for (const char* const name :
+         {"DllCanUnloadNow\n", "DllGetClassObject\n", "DllRegisterServer\n", "DllUnregisterServer\n", ""})
+        EXPECT_EQ(listing.find_line(""), name);
 }
 
 TEST(module, finds_only_the_exports_of_the_library_itself) {
