@@ -64,6 +64,7 @@ struct synced_folder : watched_folder {
         settle();
         commit();
     }
+    ~synced_folder() { stop(); } // while it is whole: until then the frame thread calls it
 
     void run_shell(const std::string& commands) const {
         const std::string line = "cd '" + native().string() + "' && { " + commands + "; }";
