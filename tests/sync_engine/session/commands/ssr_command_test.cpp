@@ -100,6 +100,7 @@ TEST_F(framing, compresses_into_one_gzip_member) {
 }
 
 TEST_F(framing, round_trips_bodies_of_all_sizes) {
+    constexpr std::uint8_t both = ssr_command::compressed | ssr_command::encrypted;
     std::mt19937 random(1);
     for (std::size_t size = 0; size < 3'000'000; size = size < 70 ? size + 1 : size * 7 / 3) {
         std::string noise(size, '\0');
@@ -108,8 +109,7 @@ TEST_F(framing, round_trips_bodies_of_all_sizes) {
             EXPECT_TRUE(decode(encode<ssr_command::plain>(text)) == text) << size;
             EXPECT_TRUE(decode(encode<ssr_command::encrypted>(text)) == text) << size;
             EXPECT_TRUE(decode(encode<ssr_command::compressed>(text)) == text) << size;
-            EXPECT_TRUE(decode(encode < ssr_command::compressed | ssr_command::encrypted > (text)) == text)
-                << size;
+            EXPECT_TRUE(decode(encode<both>(text)) == text) << size;
         }
     }
 }
