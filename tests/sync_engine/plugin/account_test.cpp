@@ -270,20 +270,32 @@ TEST_F(account, a_speed_limit_reaches_its_limiter_within_bounds) {
     }
 }
 
-TEST_F(account, speed_limits_belong_to_the_account_and_a_speed_mode_only_covers_them) {
+TEST_F(account, speed_limits_belong_to_the_account_and_a_new_one_adopts_those_in_force) {
+    start_host();
+    engine_->SetUploadSpeedLimit(30);
+    ASSERT_EQ(open(u"anna"), S_OK);
+    EXPECT_EQ(limits(), std::pair(30, -1));
+    EXPECT_THAT(content_on_disk(file("anna/info.dat")), HasSubstr("user_upload_speed_limit=30"));
+    ASSERT_EQ(open(u"bert"), S_OK);
+    engine_->SetDownloadSpeedLimit(40);
+    ASSERT_EQ(open(u"anna"), S_OK);
+    EXPECT_EQ(limits(), std::pair(30, -1));
+
+    engine_->ResetSyncData();
+    EXPECT_EQ(limits(), std::pair(30, -1));
+    remove(file("anna/info.dat"));
+    engine_->ResetSyncData();
+    EXPECT_EQ(limits(), std::pair(-1, -1));
+}
+
+TEST_F(account, a_speed_mode_only_covers_the_speed_limits) {
     const auto restart_in_mode = [&](std::int64_t mode) {
         stop_host();
         host_service<IStatDat>()->SetInt64({3, "env"}, {14, "speed_mode_key"}, mode);
         start_host();
     };
     start_host();
-    ASSERT_EQ(open(u"anna"), S_OK);
     engine_->SetUploadSpeedLimit(30);
-    ASSERT_EQ(open(u"bert"), S_OK);
-    EXPECT_EQ(limits(), std::pair(-1, -1));
-    ASSERT_EQ(open(u"anna"), S_OK);
-    EXPECT_EQ(limits(), std::pair(30, -1));
-    EXPECT_THAT(content_on_disk(file("anna/info.dat")), HasSubstr("user_download_speed_limit=4294967295"));
 
     restart_in_mode(1);
     EXPECT_EQ(limits(), std::pair(1, 1));

@@ -29,6 +29,11 @@ std::uint32_t bytes_per_second(std::int32_t limit, std::uint32_t min_limit) {
     return std::clamp(static_cast<std::uint32_t>(limit), min_limit, max_limit) * 1024;
 }
 
+// Returns the limit that the user has chosen last, whatever the mode.
+std::int32_t user_limit(const char* key) {
+    return module_stat_data.get_int(section, key, no_limit);
+}
+
 } // namespace
 
 speed_limits::speed_limits(pref_cache& preferences, ini_file& account_settings)
@@ -40,8 +45,8 @@ speed_limits::speed_limits(pref_cache& preferences, ini_file& account_settings)
 void speed_limits::apply_speed_mode() {
     const std::int32_t mode = module_stat_data.get_int(section, mode_key, user_limits);
     if (mode == user_limits) {
-        set_upload_speed_limit(module_stat_data.get_int(section, upload_key, no_limit), true);
-        set_download_speed_limit(module_stat_data.get_int(section, download_key, no_limit), true);
+        set_upload_speed_limit(user_limit(upload_key), true);
+        set_download_speed_limit(user_limit(download_key), true);
     } else if (mode == limits_of_one || mode == limits_of_zero) {
         const std::int32_t limit = mode == limits_of_one ? 1 : 0;
         set_upload_speed_limit(limit, false);
@@ -63,13 +68,20 @@ void speed_limits::set_download_speed_limit(std::int32_t limit, bool persist) {
     publish(download_key, limit, bytes, persist);
 }
 
-void speed_limits::restore() {
-    const auto stored = [&](const char* key) {
-        const auto text = account_settings_.find(key);
-        return text ? static_cast<std::int32_t>(plugin_support::string_to_int64(*text)) : no_limit;
-    };
-    set_upload_speed_limit(stored(upload_key), true);
-    set_download_speed_limit(stored(download_key), true);
+std::optional<std::int32_t> speed_limits::account_limit(const char* key) const {
+    const auto text = account_settings_.find(key);
+    if (!text) return std::nullopt;
+    return static_cast<std::int32_t>(plugin_support::string_to_int64(*text));
+}
+
+void speed_limits::restore_from_account() {
+    set_upload_speed_limit(account_limit(upload_key).value_or(no_limit), true);
+    set_download_speed_limit(account_limit(download_key).value_or(no_limit), true);
+}
+
+void speed_limits::on_account_opened() {
+    set_upload_speed_limit(account_limit(upload_key).value_or(user_limit(upload_key)), true);
+    set_download_speed_limit(account_limit(download_key).value_or(user_limit(download_key)), true);
 }
 
 void speed_limits::publish(const char* key, std::int32_t limit, std::uint32_t bytes, bool persist) {

@@ -20,14 +20,17 @@ public:
 
     void set_upload_speed_limit(std::int32_t limit, bool persist);
     void set_download_speed_limit(std::int32_t limit, bool persist);
-    // Applies the limits that are stored with the account.
-    void restore();
+    // Applies the limits that the account keeps; none if it has none.
+    void restore_from_account();
+    // The same for an account that was just opened, but one that has no limits adopts the user's.
+    void on_account_opened();
 
     // Returns the budget that all uploads share. Downloads share the host's.
     ISpeedLimit* upload_limiter() const { return upload_limiter_.get(); }
 
 private:
     void apply_speed_mode();
+    std::optional<std::int32_t> account_limit(const char* key) const;
     void publish(const char* key, std::int32_t limit, std::uint32_t bytes, bool persist);
 
     pref_cache& preferences_;

@@ -60,7 +60,7 @@ bool sync_dispatcher::open_account_data(const file_path& folder) {
     if (session_.credentials() && !account_.admits(session_.credentials()->user_name)) end_session();
     if (!opened) return false;
     if (session_.logged_in() && !claim_journal()) end_session();
-    limits_.restore();
+    limits_.on_account_opened();
     stores_.proxy.on_account_opened();
     if (missed_news) {
         sync_->on_account_opened();
@@ -72,7 +72,7 @@ bool sync_dispatcher::open_account_data(const file_path& folder) {
 bool sync_dispatcher::reset_sync_data() {
     const bool forgotten = account_.reset();
     if (forgotten) start_over();
-    limits_.restore();
+    limits_.restore_from_account();
     stores_.proxy.restore_from_account();
     if (forgotten && sync_) updates_.send_ping();
     return forgotten;
