@@ -21,7 +21,7 @@ void status_reporter::notify_sync_result(sync_result result) {
 void status_reporter::update_status(const sync_progress& progress) {
     const status_text text = compose_status(progress, locale_);
     events_.FireStatus(text.kind, text.icon, header_ + text.status);
-    events_.FireTransferState(!text.transfers.empty(), text.transfers, display_value_);
+    events_.FireTransferState(text.is_transferring, text.menu, display_value_);
 }
 
 } // namespace halvesta

@@ -33,8 +33,9 @@ struct sync_progress {
 struct status_text {
     status_kind kind;
     status_icon icon;
-    std::u16string status;    // a headline, or a line for each kind of work
-    std::u16string transfers; // for the tray's menu; empty unless files are being transferred
+    std::u16string status = {}; // a headline, or a line for each kind of work
+    std::u16string menu = {};   // the same work for the tray's menu, which words all other states itself
+    bool is_transferring = false;
 };
 
 status_text compose_status(const sync_progress& progress, const locale_module& locale);

@@ -14,7 +14,7 @@ TEST(status_text, the_first_obstacle_gives_the_headline) {
         EXPECT_EQ(wide_to_utf8(text.status), wide_to_utf8(locale.load_string(headline)));
         EXPECT_EQ(text.kind, kind);
         EXPECT_EQ(text.icon, icon);
-        EXPECT_TRUE(text.transfers.empty());
+        EXPECT_TRUE(text.menu.empty());
     };
     sync_progress now{.online = true, .logged_in = true, .started = true, .scan_done = true, .idle = true};
     expect(now, status_kind::logged_in, status_icon::synced, text_id::up_to_date);
@@ -22,7 +22,6 @@ TEST(status_text, the_first_obstacle_gives_the_headline) {
     now.uploads.files = 1;
     expect(now, status_kind::logged_in, status_icon::warning, text_id::blocked);
     now.scan_done = false;
-    expect(now, status_kind::logged_in, status_icon::working, text_id::scanning);
     now.paused = true;
     expect(now, status_kind::logged_in, status_icon::paused, text_id::paused);
     now.started = false;
@@ -32,11 +31,30 @@ TEST(status_text, the_first_obstacle_gives_the_headline) {
     expect({.logged_in = true}, status_kind::logged_out, status_icon::working, text_id::connecting);
 }
 
-TEST(status_text, a_busy_engine_lists_its_work) {
+TEST(status_text, an_engine_at_work_tells_the_menu_too) {
+    const english_texts locale;
+    sync_progress now{.online = true, .logged_in = true, .started = true, .scan_done = true};
+    const auto expect = [&](status_kind kind, const char* status, const char* menu) {
+        const status_text text = compose_status(now, locale);
+        EXPECT_EQ(text.kind, kind);
+        EXPECT_EQ(text.icon, status_icon::working);
+        EXPECT_EQ(wide_to_utf8(text.status), status);
+        EXPECT_EQ(wide_to_utf8(text.menu), menu);
+        EXPECT_EQ(text.is_transferring, std::string_view(menu).ends_with("details"));
+    };
+    now.hashing = 301;
+    expect(status_kind::logged_in, "Indexing 301 file(s)", "Indexing 301 file(s)");
+    now.hashing = 0;
+    now.downloads = {3, 2048};
+    expect(status_kind::logged_in, "Downloading 3 file(s) at 2 KB/s", "Downloading 3 file(s), show details");
+    now.scan_done = false;
+    expect(status_kind::logged_in, "Scanning the sync folder…", "Scanning the sync folder…");
+}
+
+TEST(status_text, lists_each_kind_of_work) {
     const english_texts locale;
     sync_progress now{.online = true, .logged_in = true, .started = true, .scan_done = true};
     now.downloads = {3, 2048};
-    EXPECT_EQ(wide_to_utf8(compose_status(now, locale).transfers), "Downloading 3 file(s), show details");
 
     now.updating = true;
     now.hashing = 1;
@@ -50,8 +68,9 @@ TEST(status_text, a_busy_engine_lists_its_work) {
                                          "Downloading 3 file(s) at 2 KB/s\r\n"
                                          "Uploading 4 file(s)\r\n"
                                          "5 file(s) waiting");
-    EXPECT_EQ(wide_to_utf8(text.transfers), "Transferring 7 file(s), show details");
-    EXPECT_EQ(text.icon, status_icon::working);
+    EXPECT_EQ(wide_to_utf8(text.menu), "Checking for changes…;Indexing 1 file(s);Preparing 2 file(s);"
+                                       "Transferring 7 file(s), show details;5 file(s) waiting");
+    EXPECT_TRUE(text.is_transferring);
 }
 
 } // namespace
