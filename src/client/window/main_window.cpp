@@ -45,7 +45,8 @@ QString copied_text(std::string_view bytes) {
 }
 
 std::optional<tray_picture> picture_of(const StatusRecord& status) {
-    if (status.kind == status_kind::logged_out) return tray_picture::offline;
+    if (status.kind == status_kind::logged_out || status.kind == status_kind::service_away)
+        return tray_picture::offline;
     if (status.kind != status_kind::logged_in) return std::nullopt;
     switch (status.icon) {
     case status_icon::synced: return tray_picture::synced;

@@ -13,7 +13,11 @@ enum class sync_result : std::int32_t {
     account_invalid = 7, // the stored password is to be forgotten
 };
 
-enum class status_kind : std::int32_t { logged_in = 0, logged_out = 1 }; // logged out also without a network
+enum class status_kind : std::int32_t {
+    logged_in = 0,
+    logged_out = 1,   // also without a network
+    service_away = 2, // logged in, but the service cannot be reached
+};
 enum class status_icon : std::int32_t { synced = 0, working = 1, warning = 2, paused = 3 };
 
 enum class notice_kind : std::int32_t {

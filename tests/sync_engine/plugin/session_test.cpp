@@ -140,6 +140,32 @@ TEST_F(session, the_status_follows_pause_resume_and_a_refused_ping) {
     wait_for_status("status 0 0 Up to date");
 }
 
+TEST_F(session, the_status_tells_of_a_service_that_is_away_but_not_of_one_lost_ping) {
+    start_host();
+    start_syncing();
+    set_switches("authcode error 10301 x2\nping drop x1"); // each such error causes a ping
+    for (int i = 0; i < 2; ++i) {
+        engine_->RequestAuthCode();
+        log_->next("auth");
+    }
+    log_->next("space"); // the answer to the second ping
+    EXPECT_THAT(log_->all("status 2"), testing::IsEmpty());
+
+    for (const char* fault : {"ping drop", "ping error 10100"}) {
+        set_switches(fault);
+        pass(180'000);
+        while (next_status() != "status 2 1 Connecting…") pass(20'000);
+        EXPECT_EQ(log_->next("transfer"), "transfer 0 [Connecting…] 1");
+        engine_->Pause();
+        pass(3000);
+        wait_for_status("status 0 3 Paused");
+        engine_->Resume();
+        set_switches("");
+        pass(60'000);
+        wait_for_status("status 0 0 Up to date");
+    }
+}
+
 TEST_F(session, a_failed_update_is_asked_for_again) {
     start_host();
     start_syncing();

@@ -188,6 +188,9 @@ void sync_dispatcher::update_status() {
                            .updating = updates_.update_in_flight()};
     if (sync_) sync_->describe(progress);
     progress.idle = progress.idle && !progress.updating;
+    // Pings are also late on a slow line that is full of files.
+    const bool are_files_moving = progress.downloads.speed + progress.uploads.speed > 0;
+    progress.service_away = updates_.is_service_away() && !are_files_moving;
     status_.update_status(progress);
 }
 

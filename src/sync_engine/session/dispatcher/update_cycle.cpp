@@ -5,8 +5,9 @@
 namespace halvesta {
 namespace {
 
-enum timer : std::uint32_t { timer_update_retry = 411 };
-constexpr std::uint32_t update_retry_delay = 20'000;
+enum timer : std::uint32_t { timer_retry = 411 };
+constexpr std::uint32_t retry_delay = 20'000; // in milliseconds
+constexpr std::uint32_t max_delays = 3;       // between two pings, while all fail
 
 } // namespace
 
@@ -19,6 +20,7 @@ void update_cycle::reset() {
     ping_handler_.reset();
     update_handler_.reset();
     kill_timers();
+    failed_pings_ = 0;
     owed_ping_.reset();
     update_deferred_ = false;
 }
@@ -43,6 +45,7 @@ void update_cycle::send_owed_ping() {
 // An update goes before an owed ping, so that a stream of notices cannot starve it.
 void update_cycle::on_ping_ok(const ping_answer& response) {
     const sent_ping ping = last_ping_;
+    failed_pings_ = 0;
     status_.set_display_value(response.display);
     if (response.root_version >= account_.root_version())
         owner_.set_space(response.total_space, response.used_space);
@@ -65,17 +68,26 @@ void update_cycle::on_ping_ok(const ping_answer& response) {
 }
 
 void update_cycle::on_ping_failed(command_failure, const ping_answer* response) {
-    if (response) on_ping_refused(response->result);
-    send_owed_ping();
+    if (response && on_ping_refused(response->result)) {
+        failed_pings_ = 0;
+        return send_owed_ping();
+    }
+    // An owed ping waits as well: sent at once, it would most likely fail for the same reason.
+    ++failed_pings_;
+    restart_timer(timer_retry, std::min(failed_pings_, max_delays) * retry_delay, false);
 }
 
-void update_cycle::on_ping_refused(std::uint16_t result) {
+// Returns false for a fault of the service that is not about the account or its session.
+bool update_cycle::on_ping_refused(std::uint16_t result) {
     if (last_ping_.session_id != session_.session_id())
         repeat_with_new_session(last_ping_);
     else if (result == result_wrong_credentials || result == result_credentials_outdated)
         session_.notify_failure(sync_result::refused);
     else if (is_session_lost(result))
         session_.renew(last_ping_.reason != ping_reason::login);
+    else
+        return false;
+    return true;
 }
 
 // The log-in that the ping's answer calls for has overtaken it, and may have wanted no ping of its own.
@@ -108,19 +120,19 @@ void update_cycle::on_commit_ended() {
 void update_cycle::on_update_ok(const update_answer& response) {
     owner_.set_space(response.total_space, response.used_space);
     if (!owner_.apply_update(response))
-        restart_timer(timer_update_retry, update_retry_delay, false);
+        restart_timer(timer_retry, retry_delay, false);
     else if (!keeps_versions_ && response.root_version > 0)
         send_ping();
     send_owed_ping();
 }
 
 void update_cycle::on_update_failed(command_failure, const update_answer*) {
-    restart_timer(timer_update_retry, update_retry_delay, false);
+    restart_timer(timer_retry, retry_delay, false);
     send_owed_ping();
 }
 
 void update_cycle::on_timeout(std::uint32_t) {
-    request_update();
+    send_ping();
 }
 
 } // namespace halvesta

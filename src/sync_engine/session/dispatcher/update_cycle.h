@@ -12,6 +12,9 @@ namespace halvesta {
 // No news is lost. The answer under way may have been made before a change, so a ping that is wanted
 // meanwhile is owed, and goes out as soon as no command is under way. Nothing goes out before the first
 // log-in, nor while the account's stores are closed, because our root version is then unknown.
+//
+// After a failure a ping tries again, so pings also tell whether the service can be reached. They become
+// rarer while it is away: thousands of clients must not overrun a service that has just come back.
 class update_cycle final : private ping_listener,
                            private update_listener,
                            private plugin_support::timeout_handler {
@@ -44,6 +47,8 @@ public:
     void allow_updates() { updates_allowed_ = true; }
     bool update_in_flight() const { return update_handler_.is_busy(); }
     bool is_busy() const { return ping_handler_.is_busy() || update_handler_.is_busy(); }
+    // Returns true once two pings in a row have had no useful answer.
+    bool is_service_away() const { return failed_pings_ > 1; }
 
     // An update waits for a commit under way, which may be all the news there is: so a ping decides then.
     void on_commit_ended();
@@ -62,7 +67,7 @@ private:
     bool can_send() const;
     void want_ping(ping_reason reason);
     void send_owed_ping();
-    void on_ping_refused(std::uint16_t result);
+    bool on_ping_refused(std::uint16_t result);
     void repeat_with_new_session(const sent_ping& ping);
     bool has_gone_back(const sent_ping& ping, std::int32_t answered);
     void request_update();
@@ -84,6 +89,7 @@ private:
     bool keeps_versions_ = true;
     bool update_deferred_ = false; // until the commit under way has ended
     std::optional<ping_reason> owed_ping_;
+    std::uint32_t failed_pings_ = 0; // in a row
     sent_ping last_ping_;
 
     cmd_halvesta_ping_handler ping_handler_;

@@ -19,7 +19,7 @@ std::optional<headline> headline_of(const sync_progress& now) {
     if (!now.logged_in) return headline{text_id::logged_out, status_icon::working};
     if (!now.started) return headline{text_id::starting, status_icon::working};
     if (now.paused) return headline{text_id::paused, status_icon::paused};
-    if (!now.scan_done) return std::nullopt;
+    if (now.service_away || !now.scan_done) return std::nullopt;
     if (now.blocked) return headline{text_id::blocked, status_icon::warning};
     if (now.idle) return headline{text_id::up_to_date, status_icon::synced};
     return std::nullopt;
@@ -60,6 +60,7 @@ void describe_work(const sync_progress& now, const locale_module& locale, status
         add_to_status(line);
         add_to_menu(line);
     };
+    if (now.service_away) return add(locale.load_string(text_id::connecting));
     if (!now.scan_done) return add(locale.load_string(text_id::scanning));
 
     if (now.updating) add(locale.load_string(text_id::updating));
@@ -80,7 +81,8 @@ status_text compose_status(const sync_progress& progress, const locale_module& l
             progress.online && progress.logged_in ? status_kind::logged_in : status_kind::logged_out;
         return {kind, progress.paused ? status_icon::paused : line->icon, locale.load_string(line->text)};
     }
-    status_text text{status_kind::logged_in, status_icon::working};
+    const status_kind kind = progress.service_away ? status_kind::service_away : status_kind::logged_in;
+    status_text text{kind, status_icon::working};
     describe_work(progress, locale, text);
     return text;
 }

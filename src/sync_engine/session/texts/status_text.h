@@ -17,6 +17,7 @@ struct sync_progress {
     bool logged_in = false;
     bool started = false;
     bool paused = false;
+    bool service_away = false; // it cannot be reached
     bool scan_done = false;
     bool blocked = false; // by a lack of space
     bool idle = false;

@@ -22,6 +22,7 @@ TEST(status_text, the_first_obstacle_gives_the_headline) {
     now.uploads.files = 1;
     expect(now, status_kind::logged_in, status_icon::warning, text_id::blocked);
     now.scan_done = false;
+    now.service_away = true;
     now.paused = true;
     expect(now, status_kind::logged_in, status_icon::paused, text_id::paused);
     now.started = false;
@@ -49,6 +50,9 @@ TEST(status_text, an_engine_at_work_tells_the_menu_too) {
     expect(status_kind::logged_in, "Downloading 3 file(s) at 2 KB/s", "Downloading 3 file(s), show details");
     now.scan_done = false;
     expect(status_kind::logged_in, "Scanning the sync folder…", "Scanning the sync folder…");
+    now.blocked = true;
+    now.service_away = true;
+    expect(status_kind::service_away, "Connecting…", "Connecting…");
 }
 
 TEST(status_text, lists_each_kind_of_work) {
