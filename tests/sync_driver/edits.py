@@ -4,6 +4,7 @@ A story is a generator. It gets an empty folder to play in, and one outside of t
 first `yield` is synced before it goes on; at further ones the engine may have caught up, or not.
 """
 
+import mmap
 import os
 import shutil
 
@@ -76,6 +77,17 @@ def an_edit_that_keeps_size_and_time(here, _):
     before = (here / "a").stat()
     write(here / "a")
     os.utime(here / "a", ns=(before.st_atime_ns, before.st_mtime_ns))
+
+
+@seen_live
+def writes_to_a_memory_map(here, _):
+    """Only the first one to each page gives the file a new time."""
+    with open(here / "table", "w+b") as file:
+        file.truncate(8192)
+        with mmap.mmap(file.fileno(), 8192) as table:
+            table[:5] = b"first"
+            yield
+            table[:5] = b"later"
 
 
 @seen_live

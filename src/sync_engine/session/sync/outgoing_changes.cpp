@@ -21,7 +21,8 @@ hash_entry entry_of(const hash_result& result) {
     hash_entry entry{.key = result.request.key,
                      .action_id = result.request.tag,
                      .gcid = result.content_id,
-                     .block_list = {}};
+                     .block_list = {},
+                     .is_open = result.is_open};
     for (std::size_t i = 0; i < result.group_hashes.size(); ++i)
         entry.block_list.push_back({.index = static_cast<std::int32_t>(i),
                                     .hash = result.group_hashes[i],

@@ -26,7 +26,8 @@ inline bool is_change(const change_record& record, const file_node& node, const 
     const bool counts = known.state == local_state::synced || (record.is_scanned && known.is_pending());
     if (!counts || (known.dir == dir_flag::directory) != found.is_directory) return true;
     if (found.is_directory) return false;
-    return (record.is_written && found.size > 0) || known.mtime != found.last_modified ||
+    const bool may_be_written = record.is_written || (known.was_open && !record.is_scanned);
+    return (may_be_written && found.size > 0) || known.mtime != found.last_modified ||
            known.size != static_cast<std::int64_t>(found.size);
 }
 

@@ -33,6 +33,7 @@ struct hash_result {
     hash_request request;
     std::string content_id;                // if it is hashed
     std::vector<std::string> group_hashes; // of its chunks, in file order
+    bool is_open = false;                  // a program had it open for writing before it was read
 };
 
 } // namespace halvesta

@@ -42,6 +42,9 @@ struct local_record {
     // A pending file of which only the time may have changed since it was synced: its size is still the same,
     // and its content not known yet. Never stored.
     bool may_be_synced = false;
+    // A program had the file open for writing when it was hashed. What it writes later through a memory map
+    // may give the file no new time. Never stored.
+    bool was_open = false;
 
     // A change or a removal waits to be committed.
     bool is_waiting() const { return is_pending() || state == local_state::removed; }

@@ -122,6 +122,7 @@ bool sync_state::store_hash_results(std::span<const hash_entry> entries) {
             if (!node || !node->local.is_pending() || node->local.action_id != entry.action_id) continue;
             node->local.gcid = entry.gcid;
             node->local.block_list = entry.block_list;
+            node->local.was_open = entry.is_open;
             settle_doubt(node->local);
             changed.push_back(entry.key);
         }

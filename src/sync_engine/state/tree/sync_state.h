@@ -36,6 +36,7 @@ struct hash_entry {
     std::string action_id; // of the change that was hashed
     std::string gcid;
     std::vector<block_base> block_list;
+    bool is_open = false; // for writing, while it was hashed
 };
 
 // A change that the service has carried out.
