@@ -1,5 +1,4 @@
 // Asynchronous files on a real frame, with and without a port.
-#include "framework/files/watched_syncs.h"
 #include "framework/request.h"
 #include "interfaces/frame/asyn_file.h"
 #include "mempool/mempool.h"
@@ -7,6 +6,7 @@
 #include "platform/files/file.h"
 #include "support/scratch_folder.h"
 #include "support/small_volume.h"
+#include "support/watched_syncs.h"
 
 #include <deque>
 
@@ -196,7 +196,7 @@ TEST_P(asyn_file, succeeds_in_flushes_and_unbuffered_writes_only_when_the_disk_d
     request unaligned(started, "abc");
     slip_request aligned(started, 2);
     aligned.fill(pattern(2 * slip_size()));
-    const watched_syncs failing([] { return EIO; });
+    const watched_syncs failing([](int) { return EIO; });
 
     ASSERT_EQ(open(path), S_OK);
     EXPECT_EQ(unaligned.run(at(0, &IAsynFile::Write)), moved(3));
@@ -260,7 +260,7 @@ TEST_P(asyn_file, close_ends_every_request_and_frees_the_file_at_once) {
 TEST_P(asyn_file, close_does_not_wait_for_a_running_flush) {
     ASSERT_EQ(open(path), S_OK);
     std::binary_semaphore flushing{0}, closed{0};
-    const watched_syncs slow([&] {
+    const watched_syncs slow([&](int) {
         flushing.release();
         return closed.try_acquire_for(std::chrono::minutes(1)) ? 0 : EIO;
     });

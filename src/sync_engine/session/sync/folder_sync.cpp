@@ -14,8 +14,10 @@ folder_sync::folder_sync(const file_path& root, const context& engine, listener&
       state_(engine.stores.database, engine.icons), uploads_(engine.http, state_, folder_, *this),
       commits_(engine.stores.proxy, state_, uploads_, engine.session, engine.notices, problems_, *this),
       outgoing_(folder_, state_, uploads_, commits_, *this),
-      root_(folder_, [this] { return is_root_present(); }), cache_(root_),
-      clearer_(root_, cache_, engine.locale),
+      root_(
+          folder_, [this] { return is_root_present(); },
+          [this](const std::u16string& folder) { problems_.notify(text_id::folder_unreadable, folder); }),
+      cache_(root_), clearer_(root_, cache_, engine.locale),
       remote_(engine.stores.database, root_, clearer_, state_, engine.notices, problems_, *this),
       downloads_({engine.http, engine.stores.database, state_, root_, cache_, clearer_, engine.icons}, *this),
       changes_(folder_, engine.stores.database, state_, problems_, *this, engine.ping_period) {}

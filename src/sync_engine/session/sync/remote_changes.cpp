@@ -134,16 +134,24 @@ void remote_changes::apply_remote_queue() {
         if (node->server.state == server_state::removed) apply_removal(*node, all);
     }
     add_pending_paths(all.kept);
-    forget(all.forgotten);
+    forget(std::move(all.forgotten));
     report_removals(all.removed);
     if (!all.downloads.empty()) owner_.download(all.downloads);
 }
 
-void remote_changes::forget(const std::vector<path_key>& keys) {
+void remote_changes::forget(std::vector<path_key> keys) {
     if (keys.empty()) return;
     if (!root_.flush()) return add_pending_paths(keys);
     std::vector<std::u16string> paths;
-    for (const path_key& key : keys) paths.push_back(state_.tree().find(key)->path);
+    std::erase_if(keys, [&](const path_key& key) {
+        const std::u16string& path = state_.tree().find(key)->path;
+        if (root_.is_flushed(path)) {
+            paths.push_back(path);
+            return false;
+        }
+        queue_.push_back(key);
+        return true;
+    });
     owner_.cancel_transfers(keys);
     state_.store_server_removals(keys);
     owner_.look_again(paths);

@@ -64,7 +64,7 @@ private:
 
     void on_timeout(std::uint32_t timer_id) override;
     void apply_remote_queue();
-    void forget(const std::vector<path_key>& keys);
+    void forget(std::vector<path_key> keys);
     void apply_removal(const file_node& node, outcome& all);
     clear_result remove_from_disk(const file_node& node);
     void report_removals(const std::vector<std::u16string>& paths);

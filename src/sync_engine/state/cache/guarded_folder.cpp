@@ -6,6 +6,7 @@
 #include "sync_engine/base/files/file_util.h"
 #include "sync_engine/state/account_files.h"
 #include "sync_engine/state/paths/path_filter.h"
+#include "sync_engine/state/paths/server_path.h"
 
 namespace halvesta {
 
@@ -43,19 +44,38 @@ bool guarded_folder::move(const file_path& from, const file_path& to, platform::
 
 bool guarded_folder::flush() {
     if (!is_present()) return false;
-    std::erase_if(unflushed_, [](const auto& changed) {
+    std::erase_if(unflushed_, [this](const auto& changed) {
+        const auto& [folder, paths] = changed;
         // A folder that has been removed since has nothing to flush.
-        return platform::flush_folder_of(changed.second.utf8()) ||
-               platform::last_error() == platform::path_not_found;
+        if (platform::flush_folder_of(folder_.make_local_path(*paths.begin()).utf8()) ||
+            platform::last_error() == platform::path_not_found) {
+            failures_.note_success(folder);
+            return true;
+        }
+        failures_.note_failure("flushing", folder);
+        return false;
     });
-    return unflushed_.empty();
+    if (unflushed_.empty()) return true;
+    if (!is_present()) return false; // which explains the failures
+    for (const auto& [folder, paths] : unflushed_) on_unflushed_(folder);
+    return true;
+}
+
+bool guarded_folder::is_flushed(std::u16string_view path) const {
+    for (; path != u"/"; path = parent_path(path)) {
+        const auto folder = unflushed_.find(parent_path(path));
+        if (folder != unflushed_.end() && folder->second.contains(path)) return false;
+    }
+    return true;
 }
 
 // What happens within the cache folder is recorded nowhere, and a move out of it or into it is flushed with
 // its other end.
 void guarded_folder::note_change(const file_path& path) {
     const file_path cache = folder_.root().append(cache_folder_name);
-    if (!cache.is_parent_of(path)) unflushed_.emplace(path.dir_name().text(), path);
+    if (cache.is_parent_of(path)) return;
+    const std::u16string changed = folder_.to_server_path(path);
+    unflushed_[std::u16string(parent_path(changed))].insert(changed);
 }
 
 } // namespace halvesta

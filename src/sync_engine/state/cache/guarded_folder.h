@@ -1,10 +1,12 @@
 #pragma once
 
 #include "platform/files/file.h"
+#include "sync_engine/state/file_errors.h"
 #include "sync_engine/state/paths/sync_folder.h"
 
 #include <functional>
 #include <map>
+#include <set>
 
 namespace halvesta {
 
@@ -14,9 +16,14 @@ namespace halvesta {
 // Every call fails with path_not_found while the root is missing. Frame thread only.
 class guarded_folder {
 public:
+    // Called with a folder, as the service names it, whose changes cannot be flushed.
+    using failure_callback = std::function<void(const std::u16string& folder)>;
+
     // `is_root_present` is called right before each change.
-    guarded_folder(const sync_folder& folder, std::function<bool()> is_root_present)
-        : folder_(folder), is_root_present_(std::move(is_root_present)) {}
+    guarded_folder(const sync_folder& folder, std::function<bool()> is_root_present,
+                   failure_callback on_unflushed)
+        : folder_(folder), is_root_present_(std::move(is_root_present)),
+          on_unflushed_(std::move(on_unflushed)) {}
 
     const sync_folder& folder() const { return folder_; }
     bool is_present() const;
@@ -30,16 +37,23 @@ public:
     bool move(const file_path& from, const file_path& to,
               platform::if_exists existing = platform::if_exists::fail);
 
-    // Blocks until all the changes are on the disk, so that they can be recorded. Call it once for a whole
-    // batch; after a failure, the next call tries again.
+    // Blocks until the changes are on the disk, so that they can be recorded. Call it once for a whole batch,
+    // and record only the paths that are flushed: a folder may fail, and the next call tries it again.
+    // Returns false if the root is missing.
     bool flush();
+    // Returns true if no change of this path, as the service names it, or of a folder above it is left to be
+    // flushed.
+    bool is_flushed(std::u16string_view path) const;
     // Has the next flush include the name of a file or folder that somebody else has made.
     void note_change(const file_path& path);
 
 private:
     const sync_folder& folder_;
     const std::function<bool()> is_root_present_;
-    std::map<std::u16string, file_path> unflushed_; // the folders with changes, and a changed path in each
+    const failure_callback on_unflushed_;
+    // The changed paths of each folder, both as the service names them.
+    std::map<std::u16string, std::set<std::u16string, std::less<>>, std::less<>> unflushed_;
+    path_failure_log failures_;
 };
 
 } // namespace halvesta

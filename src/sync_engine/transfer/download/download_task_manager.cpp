@@ -22,6 +22,12 @@ constexpr std::uint32_t install_period = 3000;
 
 constexpr std::size_t examined_at_once = 30;
 
+bool is_as_installed(const download_item& item, const disk_view::sight& now) {
+    if (item.dir == dir_flag::directory) return now.what == presence::folder;
+    return now.what == presence::file && now.info.size == item.size() &&
+           now.info.last_modified == item.entry->mtime;
+}
+
 } // namespace
 
 download_task_manager::download_task_manager(const context& engine, listener& owner)
@@ -105,6 +111,11 @@ void download_task_manager::examine_items() {
 void download_task_manager::examine(download_item& item) {
     const file_node* const node = queue_.find_node(item);
     if (!node) return remove(item);
+    // Its folder could not be flushed. It may have been edited since, or be lost with a disk that was pulled
+    // out.
+    if (item.entry && is_as_installed(item, look(*node)))
+        return queue_.set_state(item, download_state::installed);
+    item.entry.reset();
     if (needs_no_change(item, *node)) return;
     if (item.dir == dir_flag::directory)
         place(item, *node);
@@ -286,6 +297,11 @@ void download_task_manager::record_installed() {
         const file_node* const node = queue_.find_node(*item);
         if (!node) {
             remove(*item);
+            continue;
+        }
+        if (!engine_.root.is_flushed(node->path)) {
+            queue_.end_fetch(*item);
+            retry_later(*item);
             continue;
         }
         entries.push_back(*item->entry);

@@ -24,13 +24,16 @@ struct cleared_folder {
 
     std::filesystem::path disk;
     bool is_present = true;
-    std::function<void()> before_look; // at whether the root is present
+    std::function<void()> before_look;     // at whether the root is present
+    std::vector<std::u16string> unflushed; // the folders that could not be flushed, once for each try
     const english_texts locale;
     const sync_folder folder;
-    guarded_folder root{folder, [&] {
+    guarded_folder root{folder,
+                        [&] {
                             if (before_look) before_look();
                             return is_present;
-                        }};
+                        },
+                        [&](const std::u16string& path) { unflushed.push_back(path); }};
     cache_file_mgr cache{root};
     path_clearer clearer{root, cache, locale};
 

@@ -3,6 +3,7 @@
 #include "peers/proxy_servers.h"
 #include "support/enforced_permissions.h"
 #include "support/small_volume.h"
+#include "support/watched_syncs.h"
 #include "sync_engine/transfer/download/download_rig.h"
 
 namespace halvesta {
@@ -264,6 +265,33 @@ TEST(download_task_manager, waits_for_paths_that_cannot_be_installed) {
     EXPECT_EQ(rig.icon("/locked/a"), file_state::synced);
     EXPECT_EQ(rig.on_disk("/link/a"), "one");
     rig.run([&] { as_user.reset(); });
+}
+
+TEST(download_task_manager, lets_only_a_folder_wait_that_cannot_be_flushed) {
+    download_rig rig;
+    rig.store({"one", "two"});
+    std::atomic<bool> is_failing = true;
+    const watched_syncs syncs([&, bad = rig.folder.disk / "bad"](int file) {
+        const fs::path path = fs::read_symlink("/proc/self/fd/" + std::to_string(file));
+        return is_failing && path == bad ? EIO : 0;
+    });
+    rig.announce({{"/bad/a", "one"}, {"/bad/lost", "two"}, {"/b", "two"}, {"/same", "one"}});
+    rig.start();
+    rig.wait_until([&] { return rig.manager().file_count() == 2; });
+    EXPECT_TRUE(rig.is_synced("/b"));
+    EXPECT_TRUE(rig.is_synced("/same"));
+    rig.pass(20'000); // while it is tried again
+    EXPECT_FALSE(rig.is_synced("/bad/a"));
+    EXPECT_THAT(names_on_disk(rig.folder.disk / "bad"), testing::UnorderedElementsAre("a", "lost"));
+
+    rig.run([&] {
+        fs::remove(rig.folder.disk / "bad/lost");
+        is_failing = false;
+    });
+    rig.next("downloaded 4");
+    EXPECT_TRUE(rig.is_synced("/bad/a"));
+    EXPECT_TRUE(rig.is_synced("/bad/lost"));
+    EXPECT_THAT(rig.folder.unflushed, testing::Each(testing::Eq(u"/bad")));
 }
 
 TEST(download_task_manager, names_a_file_once_that_the_volume_cannot_take) {

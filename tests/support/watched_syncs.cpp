@@ -1,4 +1,4 @@
-#include "framework/files/watched_syncs.h"
+#include "support/watched_syncs.h"
 
 #include <cerrno>
 #include <mutex>
@@ -8,11 +8,11 @@
 namespace {
 
 std::mutex lock;
-std::function<int()> watcher; // guarded by lock
+std::function<int(int)> watcher; // guarded by lock
 
 int sync_if_allowed(long system_call, int file) {
     const std::scoped_lock guard(lock);
-    if (const int error = watcher ? watcher() : 0) {
+    if (const int error = watcher ? watcher(file) : 0) {
         errno = error;
         return -1;
     }
@@ -21,7 +21,7 @@ int sync_if_allowed(long system_call, int file) {
 
 } // namespace
 
-watched_syncs::watched_syncs(std::function<int()> on_sync) {
+watched_syncs::watched_syncs(std::function<int(int)> on_sync) {
     const std::scoped_lock guard(lock);
     watcher = std::move(on_sync);
 }
