@@ -5,7 +5,7 @@ import struct
 from edits import make_tree, write
 from icon_pipe import ASK_STATE, ERROR_REPLY, IconPipe
 from sync_test import SyncTest, main
-from test_left_out import AS_ORDINARY_USER
+from test_left_out import AS_ORDINARY_USER, make_socket
 
 NONE, SYNCING, SYNCED, ERROR = range(4)
 
@@ -43,6 +43,19 @@ class Icons(SyncTest):
         (self.folder / "in" / "a").chmod(0o600)
         self.expect_synced()
         self.expect({"in": SYNCED, "in/a": SYNCED})
+
+    def test_what_has_taken_the_place_of_something_synced(self):
+        for name in "moved", "Renamed", "first", "socket":
+            make_tree(self.folder / name)
+        self.expect_synced()
+        (self.folder / "moved").rename(self.computer.home / "moved")
+        (self.folder / "moved").symlink_to(self.computer.home / "moved")
+        (self.folder / "Renamed").rename(self.folder / "renamed")
+        make_tree(self.folder / "FIRST")
+        (self.folder / "socket" / "a").unlink()
+        make_socket(self.folder / "socket" / "a")
+        self.expect({"moved": NONE, "moved/a": NONE, "renamed": SYNCED, "renamed/in/a": SYNCED, "first/a": SYNCED,
+                     "FIRST": NONE, "FIRST/a": NONE, "socket/a": NONE, "socket/b": SYNCED})
 
     def test_malformed_requests(self):
         for request in (b"\7", bytes([ASK_STATE]), struct.pack("<BI", ASK_STATE, 0),

@@ -49,7 +49,7 @@ CShellExt::exit_reason CShellExt::find_state(std::u16string_view path, std::uint
     const bool is_below_root =
         key.size() > root_.size() && key.starts_with(root_) && key[root_.size()] == u'\\';
     if (!is_below_root) return "exit_not_bindpath";
-    const auto found = engine_.GetStatusFromRemoteCache(key);
+    const auto found = engine_.GetStatusFromRemoteCache(path); // another name may differ only in case
     if (!found) return "exit_get_sync_failed";
     state = *found;
     return "exit_normal";

@@ -59,11 +59,11 @@ TEST_F(overlay_pipe, accepts_only_whole_replies) {
     }
 }
 
-TEST_F(overlay_pipe, carries_paths_in_lower_case) {
+TEST_F(overlay_pipe, carries_paths_in_their_own_case) {
     scripted_engine engine(root_reply(u"c:\\root"), synced);
     const auto handler = make_handler();
     EXPECT_TRUE(claims_at_last(handler, "C:\\Root\\Äb"));
-    const std::u16string_view path = u"c:\\root\\Äb";
+    const std::u16string_view path = u"C:\\Root\\Äb";
     std::string request = '\0' + number(2 * path.size());
     request.append(reinterpret_cast<const char*>(path.data()), 2 * path.size()).resize(4096);
     const auto requests = engine.take_requests();

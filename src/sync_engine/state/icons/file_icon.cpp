@@ -8,7 +8,6 @@
 #include "platform/threads/clock.h"
 #include "plugin_support/wire/byte_stream.h"
 #include "sync_engine/base/files/file_util.h"
-#include "sync_engine/state/paths/path_filter.h"
 
 #include <algorithm>
 
@@ -23,7 +22,10 @@ using icon_pipe::error_reply;
 
 constexpr std::uint32_t max_path_size = 4095;
 
+// In milliseconds.
 constexpr std::uint32_t report_delay = 500;
+constexpr std::uint32_t view_lifetime = 20;
+
 constexpr std::size_t max_reported = 1000; // more icons than a user sees at once
 constexpr const char16_t* everything = u"/";
 
@@ -46,9 +48,9 @@ std::string make_reply(icon_pipe::request_kind kind, std::uint32_t number, std::
     return reply;
 }
 
-std::u16string make_key(std::u16string path) {
-    for (char16_t& c : path) c = c == u'/' ? u'\\' : platform::to_lower(c);
-    return path;
+bool is_below(std::u16string folder, std::u16string_view path) {
+    if (!folder.ends_with(u'\\')) folder += u'\\';
+    return paths_equal_ignore_case(path.substr(0, folder.size()), folder);
 }
 
 platform::unique_handle create_pipe() {
@@ -112,7 +114,7 @@ void FileIcon::apply_updates() {
         updates.swap(updates_);
     }
     for (auto& [path, state] : updates) {
-        if (states_.set(make_key(path), state)) add_changed(std::move(path));
+        if (states_.set(path, state)) add_changed(std::move(path));
     }
 }
 
@@ -152,20 +154,32 @@ std::string FileIcon::answer(std::string_view request) {
     return std::string(error_reply);
 }
 
-file_state FileIcon::state_of(const file_path& path) const {
-    std::u16string root = make_key(database_.get_norvek_path().value_or(u""));
-    if (root.ends_with(u'\\')) root.pop_back(); // every key begins with one
-    std::u16string key = make_key(path.text());
-    if (!key.starts_with(root)) return file_state::unknown;
-    key.erase(0, root.size());
+// A file manager asks for all files of a folder, one after the other.
+FileIcon::view& FileIcon::current_view() {
+    const file_path root(database_.get_norvek_path().value_or(u""));
+    const std::uint64_t now = platform::tick64();
+    if (!view_ || now >= view_->end || view_->root != root)
+        view_ = std::make_unique<view>(root, now + view_lifetime);
+    return *view_;
+}
 
-    const auto names = file_path(path.text().substr(root.size())).components();
-    if (std::ranges::any_of(names, is_ignored_name)) return file_state::unknown;
-    const file_state own = states_.find(key);
-    if (own == file_state::unknown || own == file_state::syncing) return own;
-    // Only a folder has anything below it, unless a file has just replaced one.
-    const auto below = states_.find_unsynced_below(key);
-    return below && file_util::directory_exists(path) ? *below : own;
+file_state FileIcon::state_of(const file_path& path) {
+    view& seen = current_view();
+    if (!is_below(seen.folder.root().text(), path.text())) return file_state::unknown;
+    const std::u16string asked = seen.folder.to_server_path(path);
+    const file_state own = states_.find(asked);
+    if (own == file_state::unknown) return own;
+
+    // The disk may have something else there by now, such as a link, and none of that is synced.
+    const std::u16string synced = states_.spell(asked);
+    const disk_view::sight& now = seen.disk.look(synced);
+    if (now.what == presence::ignored || now.what == presence::left_out) return file_state::unknown;
+    // Of two names that differ only in case, one is synced. A file that got another case is still the same.
+    if (asked != synced && seen.disk.look(asked).info.creation_time != now.info.creation_time)
+        return file_state::unknown;
+
+    if (own == file_state::syncing || now.what != presence::folder) return own;
+    return states_.find_unsynced_below(asked).value_or(own);
 }
 
 } // namespace halvesta

@@ -3,6 +3,7 @@
 #include "platform/ipc/message_pipe.h"
 #include "plugin_support/base/thread.h"
 #include "plugin_support/framework_client/frame_mailbox.h"
+#include "sync_engine/state/changes/disk_view.h"
 #include "sync_engine/state/icons/overlay_table.h"
 #include "sync_engine/state/tree/sync_state.h"
 
@@ -34,7 +35,18 @@ private:
     void report();
 
     std::string answer(std::string_view request);
-    file_state state_of(const file_path& path) const;
+    file_state state_of(const file_path& path);
+
+    // What the disk shows, for a burst of requests.
+    struct view {
+        view(const file_path& path, std::uint64_t end_tick) : root(path), folder(path), end(end_tick) {}
+
+        const file_path root;
+        const sync_folder folder;
+        disk_view disk{folder};
+        const std::uint64_t end;
+    };
+    view& current_view();
 
     const SyncDatabase& database_;
     const path_callback on_paths_changed_;
@@ -46,6 +58,7 @@ private:
     overlay_table states_;
     std::unordered_set<std::u16string> changed_; // and not reported yet
     std::uint64_t report_due_ = 0;               // in ticks; only counts while there are changes
+    std::unique_ptr<view> view_;
 
     std::mutex lock_;
     std::vector<path_state> updates_; // not applied yet
