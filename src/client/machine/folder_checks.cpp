@@ -7,7 +7,9 @@
 #include "platform/files/path.h"
 #include "platform/files/real_path.h"
 #include "platform/files/volume.h"
+#include "platform/process/module.h"
 #include "platform/text/text.h"
+#include "plugin_support/files/paths.h"
 
 #include <algorithm>
 #include <string>
@@ -36,6 +38,16 @@ std::string file_system_of(std::string path) {
         volume = platform::get_volume_info(path);
     }
     return volume ? volume->file_system : "";
+}
+
+// Returns true for a folder in the checkout that the program was built in. An installed one has none.
+bool is_in_checkout(std::string_view path) {
+    // The build puts a link to the checkout's folder "service" beside the program.
+    const std::string programs = plugin_support::get_exe_dir();
+    const auto service = platform::resolve_links(programs + "service");
+    if (!service) return false;
+    const std::string checkout = plugin_support::get_parent_path(*service);
+    return !platform::is_within(checkout, programs) && platform::is_within(path, checkout);
 }
 
 } // namespace
@@ -78,7 +90,8 @@ bool HoldsOwnData(std::string_view path) {
     const std::string data = GetDataFolder(/*common=*/false);
     const std::string common_data = platform::find_folder(platform::known_folder::common_data).value_or(data);
     return is_within(home, path) || is_within(data, path) || is_within(path, data) ||
-           is_within(common_data, path) || is_within(path, common_data);
+           is_within(common_data, path) || is_within(path, common_data) ||
+           is_within(platform::program_path(), path) || is_in_checkout(path);
 }
 
 bool IsFolderWritable(std::string_view path) {

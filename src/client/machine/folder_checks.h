@@ -27,8 +27,10 @@ bool IsFolderBelowDriveRoot(std::string_view path);
 // Returns nullopt if the folder is missing or cannot be listed.
 std::optional<bool> IsFolderEmpty(std::string_view path);
 
-// Returns true for a folder that holds the user's home or Norvek's own data, or lies in the latter. Syncing
-// it would upload the password's digest, and the databases while they change.
+// Returns true for a folder that holds the user's home, Norvek's own data or its program, and for one that
+// lies among that data or in the checkout that the program was built in. Syncing it would upload the
+// password's digest and the databases while they change, or put the user's files where they go with the
+// program.
 bool HoldsOwnData(std::string_view path);
 
 // Returns true if a new file can be made in the folder. No other file is touched, and none is left behind.
@@ -44,7 +46,7 @@ enum class folder_fault : std::uint32_t {
     cannot_create = 252,
     hfs_volume = 253,
     cannot_write = 254, // or cannot be listed
-    not_allowed = 332,  // a root, or among Norvek's own data
+    not_allowed = 332,  // a root, or what HoldsOwnData tells
     not_empty = 342,    // the user decides
     invalid_path = 345,
 };

@@ -37,7 +37,8 @@ bool is_within(std::string_view path, std::string_view folder) {
     // The same folder can have several paths, since it can be mounted in several places.
     for (std::filesystem::path inner = native(path); !inner.empty(); inner = inner.parent_path()) {
         std::error_code missing;
-        if (equal_ignoring_case(inner.native(), outer.native()) || equivalent(inner, outer, missing))
+        if (equivalent(inner, outer, missing) ||
+            (missing && equal_ignoring_case(inner.native(), outer.native())))
             return true;
         if (!inner.has_relative_path()) break;
     }

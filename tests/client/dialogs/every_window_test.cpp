@@ -11,6 +11,7 @@
 #include "client/event_loop.h"
 #include "client/offscreen_application.h"
 #include "client/start/message_pump.h"
+#include "client/text/conversions.h"
 #include "client/text/locale.h"
 #include "client/window/account_engine.h"
 #include "picture_sheets.h"
@@ -73,7 +74,7 @@ const std::vector<shown_window> windows = {
     {page<client::CUserWizard>(0), {}, {216, 304}},
     {page<client::CUserWizard>(1), {219, 257, 258, 260, 262, 263, 265, 266, 303}},
     {page<client::CUserWizard>(2), {218, 219, 220, 222, 258, 260, 302}},
-    {page<client::CUserWizard>(3), {468}, {344, 346}},
+    {page<client::CUserWizard>(3), {332, 468}, {344, 346}},
     {page<client::CUserWizard>(4), {252, 253, 254, 332, 345, 468}, {342}},
     {page<client::CUserWizard>(5)},
     {page<client::CPackageWizard>(0)},
@@ -167,11 +168,13 @@ TEST_P(every_window, shows_its_texts_in_full) {
         client::open_window(*window);
         if (!shown.errors.empty())
             for (auto* const line : window->findChildren<client::status_line*>())
-                if (line->isVisible()) line->show_error(longest(shown.errors));
+                if (line->isVisible())
+                    line->show_error(longest(shown.errors), {client::proposed_sync_folder()});
         run_for(1); // lays it out
         look_at(*window);
         for (const std::uint32_t text : shown.questions) {
-            client::ask(*window, text, [] {});
+            client::ask(*window, client::FormatLocaleString(text, {client::shown_path(engine->folder)}),
+                        [] {});
             run_for(1);
             auto* const question = window->findChild<QMessageBox*>();
             look_at(*question);

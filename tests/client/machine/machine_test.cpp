@@ -71,6 +71,24 @@ TEST(folder_checks, keep_out_the_home_and_norveks_own_data) {
         EXPECT_FALSE(HoldsOwnData(path)) << path;
 }
 
+TEST(folder_checks, keep_out_the_program_and_its_checkout) {
+    const scratch_folder folder;
+    const std::filesystem::path program = read_symlink(std::filesystem::path("/proc/self/exe"));
+    const std::filesystem::path checkout = program.parent_path().parent_path().parent_path().parent_path();
+    create_directory_symlink(checkout, folder.native() / "norvek");
+    const auto path_of = [](const std::string& native) { return platform::from_native_path(native).value(); };
+    for (const std::string& path :
+         {path_of(program.parent_path()), path_of(checkout), path_of(checkout / "docs"),
+          path_of(checkout / "new"), path_of(checkout.parent_path()), folder.path("norvek"),
+          folder.path("Norvek"), folder.path("Norvek\\src\\new")})
+        EXPECT_TRUE(HoldsOwnData(path)) << path;
+    for (const std::string& path :
+         {path_of(checkout.native() + " files"), path_of("/usr/share"), folder.path()})
+        EXPECT_FALSE(HoldsOwnData(path)) << path;
+    create_directory(folder.native() / "Norvek"); // by the user, beside the checkout
+    EXPECT_FALSE(HoldsOwnData(folder.path("Norvek")));
+}
+
 TEST(folder_checks, touch_no_file_of_the_users) {
     const scratch_folder folder;
     const std::vector<std::string> names{"tolvane.ini", "Tolvane1.ini"};

@@ -34,6 +34,7 @@ TEST(real_path, tells_what_lies_in_a_folder) {
     const scratch_folder folder;
     folder.write("a/b/c");
     folder.write("ab/c");
+    folder.write("AB/c");
     create_symlink("a/b", folder.native() / "link");
     const struct {
         const char *path, *outer;
@@ -43,6 +44,7 @@ TEST(real_path, tells_what_lies_in_a_folder) {
         {"link\\new", "a", true}, {"a\\b\\new", "LINK", true},
         {"new\\er", "NEW", true}, {"ab", "a", false},
         {"a", "a\\b", false},     {"link", "ab", false},
+        {"AB\\new", "AB", true},  {"AB\\new", "ab", false}, // another folder
     };
     for (const auto& [path, outer, expected] : cases)
         EXPECT_EQ(is_within(folder.path(path), folder.path(outer)), expected) << path << " in " << outer;

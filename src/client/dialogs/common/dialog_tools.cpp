@@ -66,10 +66,9 @@ void bring_to_front(QWidget& window) {
     window.activateWindow();
 }
 
-void ask(QWidget& window, std::uint32_t text, std::function<void()> on_yes, QMessageBox::Icon icon) {
-    auto* const question =
-        new QMessageBox(icon, LoadLocaleString(shared_text::product_name), LoadLocaleString(text),
-                        QMessageBox::Yes | QMessageBox::No, &window);
+void ask(QWidget& window, const QString& text, std::function<void()> on_yes, QMessageBox::Icon icon) {
+    auto* const question = new QMessageBox(icon, LoadLocaleString(shared_text::product_name), text,
+                                           QMessageBox::Yes | QMessageBox::No, &window);
     question->setTextFormat(Qt::PlainText);
     question->setDefaultButton(QMessageBox::No);
     question->setAttribute(Qt::WA_DeleteOnClose);
@@ -88,8 +87,15 @@ void restart_program_now(program& owner) {
     end_program_now(owner);
 }
 
+QString new_sync_folder_in(const QString& place) {
+    constexpr std::uint32_t other_name = 277;
+    const QString usual = place + '/' + LoadLocaleString(shared_text::folder_name);
+    const auto path = from_typed_path(to_utf8(usual));
+    return path && HoldsOwnData(*path) ? place + '/' + LoadLocaleString(other_name) : usual;
+}
+
 QString proposed_sync_folder() {
-    return shown_path(GetMostFreeFixedDrive()) + '/' + LoadLocaleString(shared_text::folder_name);
+    return new_sync_folder_in(shown_path(GetMostFreeFixedDrive()));
 }
 
 void keep_readable(QLineEdit& field) {

@@ -32,14 +32,17 @@ void bring_to_front(QWidget& window);
 
 // Asks a question about a window and runs `on_yes` if the answer is Yes; the default is No. The call returns
 // at once. Only that window waits for the answer, and takes the question with it when it closes.
-void ask(QWidget& window, std::uint32_t text, std::function<void()> on_yes,
+void ask(QWidget& window, const QString& text, std::function<void()> on_yes,
          QMessageBox::Icon icon = QMessageBox::Warning);
 
 // Ask the main window to end the program in order, as if the user had chosen that in the menu.
 void end_program_now(program& owner);
 void restart_program_now(program& owner);
 
-// Returns the Linux path of the sync folder that a new user gets, unless another is chosen.
+// Returns the Linux path that is proposed for a new sync folder in this one, which also is a Linux path. Its
+// name is "Norvek", unless that leads to what cannot be synced, such as the program's own checkout.
+QString new_sync_folder_in(const QString& place);
+// Returns the sync folder that a new user gets, unless another is chosen.
 QString proposed_sync_folder();
 // Keeps the text of a field readable while it is disabled.
 void keep_readable(QLineEdit& field);

@@ -11,9 +11,9 @@ status_line::status_line(QWidget* parent) : CSkinXStatic(parent) {
     setWordWrap(true);
 }
 
-void status_line::show_error(std::uint32_t text) {
+void status_line::show_error(std::uint32_t text, std::initializer_list<QString> arguments) {
     SetTextColor(error_color(QApplication::palette()));
-    setText(LoadLocaleString(text));
+    setText(FormatLocaleString(text, arguments));
 }
 
 void status_line::show_progress(std::uint32_t text) {

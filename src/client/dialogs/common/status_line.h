@@ -11,7 +11,8 @@ class status_line : public CSkinXStatic {
 public:
     explicit status_line(QWidget* parent = nullptr);
 
-    void show_error(std::uint32_t text);
+    // The arguments are put into the text, if it has places for them.
+    void show_error(std::uint32_t text, std::initializer_list<QString> arguments = {});
     void show_progress(std::uint32_t text);
 };
 

@@ -72,7 +72,9 @@ CGuideWizard::CGuideWizard(program& owner)
 }
 
 void CGuideWizard::reject() {
-    ask(*this, text_id::close_question, [this] { QDialog::reject(); }, QMessageBox::Information);
+    ask(
+        *this, LoadLocaleString(text_id::close_question), [this] { QDialog::reject(); },
+        QMessageBox::Information);
 }
 
 void CGuideWizard::paintEvent(QPaintEvent*) {

@@ -67,7 +67,7 @@ QWidget* CCommonDlg::make_account() {
     auto* const sign_out = with_id(new QPushButton(LoadLocaleString(text_id::sign_out)), 1007);
     sign_out->setEnabled(!account.isEmpty());
     connect(sign_out, &QPushButton::clicked, this,
-            [this] { ask(*window(), text_id::sign_out_question, [this] { SignOut(); }); });
+            [this] { ask(*window(), LoadLocaleString(text_id::sign_out_question), [this] { SignOut(); }); });
 
     auto* const group = new QGroupBox(LoadLocaleString(text_id::account));
     auto* const layout = new QHBoxLayout(group);

@@ -3,7 +3,6 @@
 #include "client/account/data_files.h"
 #include "client/dialogs/common/dialog_tools.h"
 #include "client/dialogs/common/option_banner.h"
-#include "client/machine/folder_checks.h"
 #include "client/messages.h"
 #include "client/shell/shell_integration.h"
 #include "client/text/conversions.h"
@@ -80,7 +79,7 @@ void CWizardFinishDlg::browse() {
         shown_path(plugin_support::is_directory(current) ? current : GetMostFreeFixedDrive()));
     connect(dialog, &QFileDialog::fileSelected, this, [this](QString chosen) {
         while (chosen.endsWith('/')) chosen.chop(1);
-        folder_->setText(chosen + '/' + LoadLocaleString(shared_text::folder_name));
+        folder_->setText(new_sync_folder_in(chosen));
     });
     connect(dialog, &QFileDialog::finished, this,
             [this] { program_.statistics.count.chosen_folder = to_utf8(folder_->text()); });
@@ -89,17 +88,20 @@ void CWizardFinishDlg::browse() {
 
 void CWizardFinishDlg::OnFinish() {
     const auto folder = from_typed_path(to_utf8(folder_->text()));
-    if (!folder) return status_->show_error(static_cast<std::uint32_t>(folder_fault::invalid_path));
-    check(*folder, /*may_hold_files=*/false);
+    folder ? check(*folder, /*may_hold_files=*/false) : show_fault(folder_fault::invalid_path);
 }
 
 void CWizardFinishDlg::check(const std::string& folder, bool may_hold_files) {
     const folder_fault fault = prepare_sync_folder(folder);
-    const auto text = static_cast<std::uint32_t>(fault);
-    if (fault != folder_fault::none && fault != folder_fault::not_empty) return status_->show_error(text);
+    if (fault != folder_fault::none && fault != folder_fault::not_empty) return show_fault(fault);
     status_->clear();
     if (fault == folder_fault::none || may_hold_files) return set_up(folder);
-    ask(*this, text, [this, folder] { check(folder, /*may_hold_files=*/true); });
+    ask(*this, FormatLocaleString(static_cast<std::uint32_t>(fault), {shown_path(folder)}),
+        [this, folder] { check(folder, /*may_hold_files=*/true); });
+}
+
+void CWizardFinishDlg::show_fault(folder_fault fault) {
+    status_->show_error(static_cast<std::uint32_t>(fault), {proposed_sync_folder()});
 }
 
 void CWizardFinishDlg::set_up(const std::string& folder) {

@@ -2,6 +2,7 @@
 
 #include "client/dialogs/common/status_line.h"
 #include "client/dialogs/wizard/wizard_page.h"
+#include "client/machine/folder_checks.h"
 #include "client/program.h"
 
 #include <QCheckBox>
@@ -23,6 +24,7 @@ public:
 private:
     void browse();
     void check(const std::string& folder, bool may_hold_files);
+    void show_fault(folder_fault fault);
     void set_up(const std::string& folder);
     bool start_engine(const std::string& folder);
 

@@ -3,6 +3,7 @@
 #include "client/account/data_files.h"
 #include "client/dialogs/common/dialog_tools.h"
 #include "client/dialogs/common/option_banner.h"
+#include "client/machine/folder_checks.h"
 #include "client/shell/shell_integration.h"
 #include "client/text/conversions.h"
 #include "client/text/locale.h"
@@ -74,10 +75,13 @@ bool CWizardSetConfigDlg::event(QEvent* event) {
 void CWizardSetConfigDlg::look_for_folder() {
     const std::string folder = GetStoredSyncFolder(program_.service.GetSyncEngine());
     const bool exists = plugin_support::is_directory(folder);
+    const bool is_usable = exists && !HoldsOwnData(folder);
     folder_->setText(
         FormatLocaleString(exists ? text_id::folder : text_id::missing_folder, {shown_path(folder)}));
-    for (QWidget* const each : ways_on_) each->setEnabled(exists);
-    if (!exists) choices_->button(set_up_anew)->setChecked(true);
+    if (exists && !is_usable)
+        status_->show_error(static_cast<std::uint32_t>(folder_fault::not_allowed), {proposed_sync_folder()});
+    for (QWidget* const each : ways_on_) each->setEnabled(is_usable);
+    if (!is_usable) choices_->button(set_up_anew)->setChecked(true);
 }
 
 void CWizardSetConfigDlg::OnNext() {
@@ -92,7 +96,8 @@ void CWizardSetConfigDlg::OnNext() {
     case merge:
         if (forget_sync_data()) go_on_with_folder();
         return;
-    case continue_as_before: return ask(*this, text_id::warning, [this] { go_on_with_folder(); });
+    case continue_as_before:
+        return ask(*this, LoadLocaleString(text_id::warning), [this] { go_on_with_folder(); });
     }
 }
 

@@ -25,7 +25,8 @@ protected:
 private:
     enum choice : int { set_up_anew = 0, merge = 1, continue_as_before = 2 };
 
-    // Lets the user go on with the folder only while there is one: the engine would wait for it for ever.
+    // Lets the user go on with the folder only while there is one, since the engine would wait for it for
+    // ever, and only if it may be synced.
     void look_for_folder();
     bool forget_sync_data();
     void go_on_with_folder();

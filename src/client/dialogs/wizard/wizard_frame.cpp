@@ -48,7 +48,7 @@ wizard_frame::~wizard_frame() {
 }
 
 void wizard_frame::reject() {
-    ask(*this, steps_[pages_->currentIndex()].quit_question, [this] {
+    ask(*this, LoadLocaleString(steps_[pages_->currentIndex()].quit_question), [this] {
         QDialog::reject();
         end_program_now(program_);
     });

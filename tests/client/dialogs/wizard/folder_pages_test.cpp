@@ -1,4 +1,5 @@
 #include "client/account/data_files.h"
+#include "client/dialogs/common/dialog_tools.h"
 #include "client/dialogs/wizard/finish_ex_page.h"
 #include "client/dialogs/wizard/finish_page.h"
 #include "client/dialogs/wizard/set_config_page.h"
@@ -169,6 +170,7 @@ TEST_F(folder_pages, sync_no_folder_that_has_files_without_a_question) {
     open<CWizardFinishDlg>();
     enter(folder.native());
     page->OnNext();
+    EXPECT_TRUE(page->findChild<QMessageBox*>()->text().contains(to_qstring(folder.native().string())));
     answer(QMessageBox::No);
     EXPECT_EQ(step, "");
     EXPECT_THAT(engine->calls, IsEmpty());
@@ -189,7 +191,7 @@ TEST_F(folder_pages, say_why_a_folder_cannot_be_synced) {
     for (const auto& [typed, text] : cases) {
         enter(typed);
         page->OnNext();
-        EXPECT_EQ(control<QLabel>(1028)->text(), LoadLocaleString(text)) << typed;
+        EXPECT_EQ(control<QLabel>(1028)->text(), FormatLocaleString(text, {proposed_sync_folder()})) << typed;
     }
     // The engine keeps another folder, as it does once it has started, or its old data.
     enter(folder.native() / "new");
@@ -202,6 +204,27 @@ TEST_F(folder_pages, say_why_a_folder_cannot_be_synced) {
     EXPECT_EQ(std::ranges::count(engine->calls, "start"), 0);
     EXPECT_EQ(norvek.profile.GetUserAccount(), "");
     EXPECT_EQ(step, "");
+}
+
+// Somebody has cloned the project to ~/norvek.
+TEST_F(folder_pages, do_not_sync_the_program) {
+    const std::string home = std::getenv("HOME"), checkout = home + "/norvek";
+    create_directory_symlink(read_symlink(std::filesystem::path("/proc/self/exe")).parent_path(), checkout);
+    open<CWizardFinishDlg>();
+    const QString other = to_qstring(home + "/Norvek Files");
+    EXPECT_EQ(control<QLineEdit>(1001)->text(), other);
+    enter("~/Norvek");
+    page->OnNext();
+    EXPECT_TRUE(control<QLabel>(1028)->text().contains(other));
+    EXPECT_EQ(step, "");
+
+    engine->folder = "C:\\Norvek"; // was removed, and the name now leads to the checkout
+    open<CWizardSetConfigDlg>();
+    EXPECT_FALSE(control(1105)->isEnabled() || control(1106)->isEnabled());
+    EXPECT_TRUE(control<QLabel>(1130)->text().contains(other));
+    EXPECT_THAT(engine->calls, IsEmpty());
+    std::filesystem::remove(checkout);
+    EXPECT_EQ(proposed_sync_folder(), to_qstring(home + "/Norvek"));
 }
 
 TEST_F(folder_pages, browse_for_the_place_of_a_new_folder) {
