@@ -1,4 +1,5 @@
 #include "client/program.h"
+#include "client/start/command_line.h"
 #include "platform/settings/profile.h"
 #include "plugin_support/files/folders.h"
 #include "shell/common/user_profile.h"
@@ -173,6 +174,14 @@ TEST_F(norvek, restarts_itself_when_the_service_wants_the_password_again) {
     service.set_switches("login error 10203 x1");
     started_program program = start();
     // The second run, in the same process, asks the user to log in.
+    ASSERT_TRUE(wait_until([&] { return profile.GetUserAccount().empty(); }));
+    EXPECT_EQ(program.end(SIGTERM), 0);
+}
+
+// It may have failed to forget the password, and would restart for ever.
+TEST_F(norvek, logs_in_by_itself_only_if_it_has_not_restarted_itself) {
+    store_account();
+    started_program program = start({std::string(client::restart_argument)});
     ASSERT_TRUE(wait_until([&] { return profile.GetUserAccount().empty(); }));
     EXPECT_EQ(program.end(SIGTERM), 0);
 }

@@ -53,7 +53,7 @@ bool DeleteCommonDataFile() {
 }
 
 bool ForgetLogin(IHalvesta2* engine) {
-    const bool is_forgotten = engine && engine->ForgetPassword() >= 0;
+    const bool is_forgotten = engine && engine->ForgetPassword() == S_OK;
     DeleteCommonDataFile();
     return is_forgotten;
 }

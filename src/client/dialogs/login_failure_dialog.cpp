@@ -90,7 +90,7 @@ void CAutoLoginFailDlg::OnLoginResult(int code) {
 
 void CAutoLoginFailDlg::switch_account() {
     if (program_.CurrentSyncFolder.empty()) return;
-    const bool is_forgotten = ForgetLogin(program_.service.GetSyncEngine());
+    const bool is_forgotten = forget_login(*this, program_);
     RemoveFolderIcon(program_.CurrentSyncFolder);
     if (is_forgotten) restart_program_now(program_);
 }

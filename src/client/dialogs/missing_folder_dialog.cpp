@@ -1,6 +1,5 @@
 #include "client/dialogs/missing_folder_dialog.h"
 
-#include "client/account/data_files.h"
 #include "client/dialogs/common/dialog_tools.h"
 #include "client/dialogs/common/option_banner.h"
 #include "client/images/skin_static.h"
@@ -47,7 +46,7 @@ CUserDirMissDlg::CUserDirMissDlg(program& owner) : program_(owner) {
 }
 
 void CUserDirMissDlg::log_in_again() {
-    if (ForgetLogin(program_.service.GetSyncEngine())) restart_program_now(program_);
+    if (forget_login(*this, program_)) restart_program_now(program_);
 }
 
 void CUserDirMissDlg::reject() {

@@ -18,7 +18,8 @@ std::string join_arguments(std::span<char* const> arguments);
 
 start_kind ParseCommandLine(std::string_view arguments);
 
-// Returns true for a program that was started by its predecessor, which may not have ended yet.
+// Returns true for a program that was started by its predecessor, which may not have ended yet, so that the
+// user logs in anew.
 bool is_restart(std::string_view arguments);
 inline constexpr std::string_view restart_argument = "-restart_by_yourself";
 

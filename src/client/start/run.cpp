@@ -21,6 +21,8 @@ exit_code Run(application& gui, program& norvek, std::string_view arguments) {
     QObject::connect(&gui, &application::quit_requested, &window, &CQuickmereDlg::quit);
     if (kind.shows_package)
         window.show_package_wizard();
+    else if (is_restart(arguments))
+        window.log_in_by_hand(); // it has restarted for that, and may have failed to forget the password
     else
         window.AutoLogin();
     start_update_check(norvek.service.services().update_control.get(), window.handle());

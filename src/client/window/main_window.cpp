@@ -164,7 +164,7 @@ void CQuickmereDlg::OnSyncResult(std::int32_t code) {
         icon_.SetTrayTooltip(to_qstring(program_.observer->LastSyncResult.get().text));
         return login_.on_failure();
     case number(sync_result::account_invalid): return restart();
-    case no_stored_account: return on_no_account();
+    case no_stored_account: return log_in_by_hand();
     }
 }
 
@@ -181,7 +181,7 @@ void CQuickmereDlg::on_logged_in() {
     if (IHalvesta2* const engine = program_.service.GetSyncEngine()) engine->Start();
 }
 
-void CQuickmereDlg::on_no_account() {
+void CQuickmereDlg::log_in_by_hand() {
     if (program_.IsLoggedIn) return restart(); // once syncing has started, the engine takes no other account
     if (IHalvesta2* const engine = program_.service.GetSyncEngine()) engine->CloseAccountData();
     program_.profile.SetUserAccount("");

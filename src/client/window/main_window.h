@@ -24,6 +24,8 @@ public:
     platform::handle handle() const { return window_.get(); }
 
     bool AutoLogin() { return login_.AutoLogin(); }
+    // Lets the user log in, also if an account is stored.
+    void log_in_by_hand();
     void show_package_wizard() { dialogs_.open_package_wizard(); } // in place of logging in
 
     // Ends the program in order, without a question, as a signal or a log-off asks for.
@@ -36,7 +38,6 @@ private:
 
     void OnSyncResult(std::int32_t code);
     void on_logged_in();
-    void on_no_account();
     void OnStatus(const StatusRecord& status);
     void OnSpaceInfo();
     void on_started_again();

@@ -27,6 +27,7 @@ public:
         plugin_support::return_string("digest", digest);
         return answer;
     }
+    HRESULT ForgetPassword() override { return answer; }
     HRESULT GetSyncFolder(char16_t** folder) override {
         *folder = platform::make_bstr(platform::to_utf16(stored_folder));
         return answer;
@@ -73,6 +74,14 @@ TEST(account_data, has_a_sync_folder_only_with_databases) {
     EXPECT_EQ(GetStoredAccountName(nullptr), "");
     platform::delete_tree(root);
     platform::delete_whole_file(GetDataFolder(false) + "\\pref.db");
+}
+
+TEST(account_data, is_forgotten_only_if_the_engine_says_so) {
+    const auto engine = platform::make_object<account_engine>();
+    EXPECT_TRUE(ForgetLogin(engine.get()));
+    engine->answer = S_FALSE;
+    EXPECT_FALSE(ForgetLogin(engine.get()));
+    EXPECT_FALSE(ForgetLogin(nullptr));
 }
 
 TEST(account_data, files_are_deleted_only_in_the_account_s_folder) {

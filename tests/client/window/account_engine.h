@@ -15,7 +15,7 @@ class account_engine : public stand_in_engine {
 public:
     std::string name = "a_b@norvek.example", digest = "0123";
     std::string folder;
-    bool has_store = true, accepts_logins = true;
+    bool has_store = true, accepts_logins = true, forgets = true;
     transfer_list transfers;
     std::vector<int> results; // when they are used up, log-ins stay unanswered
 
@@ -62,7 +62,7 @@ private:
     }
     HRESULT RequestAuthCode() override { return note("auth code"); }
     HRESULT CloseAccountData() override { return note("close"); }
-    HRESULT ForgetPassword() override { return note("forget"); }
+    HRESULT ForgetPassword() override { return forgets ? note("forget") : S_FALSE; }
     HRESULT Start() override { return note("start"); }
     HRESULT Pause() override { return note("pause"); }
     HRESULT Resume() override { return note("resume"); }

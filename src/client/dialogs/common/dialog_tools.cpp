@@ -1,5 +1,6 @@
 #include "client/dialogs/common/dialog_tools.h"
 
+#include "client/account/data_files.h"
 #include "client/dialogs/common/colors.h"
 #include "client/machine/folder_checks.h"
 #include "client/messages.h"
@@ -76,6 +77,15 @@ void ask(QWidget& window, const QString& text, std::function<void()> on_yes, QMe
         if (answer == QMessageBox::Yes) on_yes();
     });
     question->open(); // modal for the window only: an application-modal one would lock the tray icon
+}
+
+bool forget_login(QWidget& window, program& owner) {
+    if (ForgetLogin(owner.service.GetSyncEngine())) return true;
+    auto* const notice = new QMessageBox(QMessageBox::Warning, LoadLocaleString(shared_text::product_name),
+                                         LoadLocaleString(shared_text::failed), QMessageBox::Ok, &window);
+    notice->setAttribute(Qt::WA_DeleteOnClose);
+    notice->open();
+    return false;
 }
 
 void end_program_now(program& owner) {

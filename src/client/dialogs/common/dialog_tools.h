@@ -35,6 +35,9 @@ void bring_to_front(QWidget& window);
 void ask(QWidget& window, const QString& text, std::function<void()> on_yes,
          QMessageBox::Icon icon = QMessageBox::Warning);
 
+// Forgets the log-in, so that the next start asks for another. If that fails, says so and returns false.
+bool forget_login(QWidget& window, program& owner);
+
 // Ask the main window to end the program in order, as if the user had chosen that in the menu.
 void end_program_now(program& owner);
 void restart_program_now(program& owner);

@@ -113,7 +113,7 @@ void CCommonDlg::apply_values() {
 }
 
 void CCommonDlg::SignOut() {
-    const bool is_forgotten = ForgetLogin(program_.service.GetSyncEngine());
+    const bool is_forgotten = forget_login(*window(), program_);
     program_.profile.SetUserAccount("");
     RemoveFolderIcon(program_.CurrentSyncFolder);
     if (!is_forgotten) return;

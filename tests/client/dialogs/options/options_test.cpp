@@ -196,6 +196,14 @@ TEST_F(options, sign_out_and_leave_the_files) {
     open();
     answer(QMessageBox::No);
     EXPECT_THAT(engine->calls, IsEmpty());
+    engine->forgets = false;
+    answer(QMessageBox::Yes);
+    const auto* const notice = dialog->findChild<QMessageBox*>();
+    ASSERT_TRUE(notice);
+    EXPECT_EQ(notice->text(), LoadLocaleString(468));
+    delete notice;
+    EXPECT_FALSE(norvek.RestartOnExit);
+    engine->forgets = true;
     answer(QMessageBox::Yes);
     EXPECT_TRUE(run_until([&] { return !posted.empty(); }));
     EXPECT_THAT(posted, ElementsAre(end_program));
