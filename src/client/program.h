@@ -38,6 +38,7 @@ struct program {
     std::string CurrentAccount;    // of the session
     std::string CurrentSyncFolder; // empty while it is unknown
     bool IsLoggedIn = false;       // set by the first successful log-in and never cleared
+    bool IsChoosingFolder = false; // logged in by hand, and not syncing yet
     bool SyncPaused = false;
     bool RestartOnExit = false;     // the program starts itself again when it has ended
     std::optional<exit_code> ended; // set when the program is to end

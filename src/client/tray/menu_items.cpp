@@ -19,6 +19,7 @@ enum text_id : std::uint32_t {
     not_logged_in = 326,
     unverified_mark = 327,
     help_menu = 331,
+    choosing_folder = 341,
     transfer_mark = 343, // only the line of the running transfers contains it
     open_folder = 400,
     web_site,
@@ -78,6 +79,10 @@ QString transfers_text(const menu_state& state) {
 // Adds the transfers' item. While the engine works on several things, each gets a line, and the item is the
 // one about the running transfers, or else the last.
 void AddTransferLines(const menu_state& state, std::vector<menu_item>& items) {
+    if (state.is_choosing_folder) {
+        items.push_back(greyed(command(menu_command::transfers, LoadLocaleString(choosing_folder))));
+        return;
+    }
     const bool is_working =
         state.status.kind != status_kind::logged_out && state.status.icon == status_icon::working;
     menu_item item = command(menu_command::transfers, transfers_text(state));

@@ -31,6 +31,7 @@ struct menu_state {
     transfer_state transfer;
     QString account;
     bool has_sync_folder = false;
+    bool is_choosing_folder = false; // nothing is synced yet
     bool paused = false;
 };
 

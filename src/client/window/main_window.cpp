@@ -226,6 +226,7 @@ menu_state CQuickmereDlg::describe_menu() const {
             .transfer = program_.observer->TransferState.get(),
             .account = to_qstring(program_.CurrentAccount),
             .has_sync_folder = !program_.CurrentSyncFolder.empty(),
+            .is_choosing_folder = program_.IsChoosingFolder,
             .paused = program_.SyncPaused};
 }
 

@@ -110,6 +110,8 @@ TEST_F(tray_menu_items, tell_what_the_engine_does) {
         state.transfer = {active, text, 1};
         EXPECT_EQ(transfer_lines(), expected) << text;
     }
+    state.is_choosing_folder = true; // and the engine says what it likes
+    EXPECT_THAT(transfer_lines(), ElementsAre("(Setting up the sync folder…)"));
 }
 
 } // namespace

@@ -106,6 +106,7 @@ void CWizardFinishDlg::show_fault(folder_fault fault) {
 
 void CWizardFinishDlg::set_up(const std::string& folder) {
     if (!start_engine(folder)) return status_->show_error(shared_text::failed);
+    program_.IsChoosingFolder = false;
     program_.CurrentSyncFolder = folder;
     WriteFolderDesktopIni(folder);
     if (has_shortcut_->isChecked()) CreateShortcut(folder);

@@ -55,7 +55,7 @@ void CWizardLoginDlg::on_logged_in() {
         if (field->echoMode() == QLineEdit::Password) field->setText({});
     status_->show_progress(logged_in_text);
     is_logged_in_ = true;
-    program_.IsLoggedIn = true;
+    program_.IsLoggedIn = program_.IsChoosingFolder = true;
     program_.CurrentAccount = sent_account_;
     program_.settings.ComputerName = to_utf8(computer_name_->text());
     ++program_.statistics.count.wizard.logged_in;

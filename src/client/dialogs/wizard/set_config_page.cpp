@@ -19,7 +19,6 @@ namespace {
 namespace text_id {
 enum : std::uint32_t {
     logged_in_as = 340,
-    tray_line = 341,
     warning = 346,
     folder = 460,
     missing_folder = 461,
@@ -62,9 +61,6 @@ void CWizardSetConfigDlg::OnShow() {
     account_->setText(FormatLocaleString(text_id::logged_in_as, {to_qstring(program_.CurrentAccount)}));
     look_for_folder();
     choices_->checkedButton()->setFocus();
-    transfer_state state = program_.observer->TransferState.get();
-    state.text = to_utf8(LoadLocaleString(text_id::tray_line));
-    program_.observer->TransferState.set(state);
 }
 
 bool CWizardSetConfigDlg::event(QEvent* event) {
@@ -114,6 +110,7 @@ void CWizardSetConfigDlg::go_on_with_folder() {
     const std::string folder = GetStoredSyncFolder(engine);
     if (!plugin_support::is_directory(folder)) return look_for_folder();
     if (engine->Start() != S_OK) return status_->show_error(shared_text::failed);
+    program_.IsChoosingFolder = false;
     program_.CurrentSyncFolder = folder;
     WriteFolderDesktopIni(folder);
     CreateSendToShortcut(folder);

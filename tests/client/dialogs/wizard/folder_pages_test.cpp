@@ -113,6 +113,7 @@ protected:
 };
 
 TEST_F(folder_pages, propose_a_folder_and_start_syncing_it) {
+    norvek.IsChoosingFolder = true;
     open<CWizardFinishDlg>();
     const std::string proposed = std::string(std::getenv("HOME")) + "/Norvek";
     EXPECT_EQ(to_utf8(control<QLineEdit>(1001)->text()), proposed);
@@ -126,6 +127,7 @@ TEST_F(folder_pages, propose_a_folder_and_start_syncing_it) {
     EXPECT_TRUE(exists(settings() / "Thunar/sendto/norvek.desktop"));
     EXPECT_TRUE(shell::IsVirtualDiskRegistered());
     EXPECT_FALSE(IsAutoStart());
+    EXPECT_FALSE(norvek.IsChoosingFolder);
     EXPECT_EQ(norvek.CurrentSyncFolder, "C:\\Norvek");
     EXPECT_EQ(norvek.profile.GetUserAccount(), account);
     EXPECT_EQ(norvek.profile.GetUserSyncDir(), "C:\\Norvek");
@@ -247,7 +249,7 @@ TEST_F(folder_pages, go_on_with_the_old_folder_or_choose_another) {
     engine->folder = folder.path();
     open<CWizardSetConfigDlg>();
     EXPECT_TRUE(control<QLabel>(1129)->text().contains(to_qstring(folder.native().string())));
-    EXPECT_EQ(norvek.observer->TransferState.get().text, to_utf8(LoadLocaleString(341)));
+    norvek.IsChoosingFolder = true;
     page->OnNext();
     EXPECT_EQ(std::exchange(step, ""), "choose a folder");
     EXPECT_THAT(std::exchange(engine->calls, {}), ElementsAre("reset"));
@@ -257,6 +259,7 @@ TEST_F(folder_pages, go_on_with_the_old_folder_or_choose_another) {
     EXPECT_EQ(std::exchange(step, ""), "go on 2");
     EXPECT_THAT(std::exchange(engine->calls, {}), ElementsAre("reset", "start"));
     EXPECT_EQ(norvek.CurrentSyncFolder, folder.path());
+    EXPECT_FALSE(norvek.IsChoosingFolder);
 
     control(1106)->click();
     page->OnNext();

@@ -144,6 +144,7 @@ TEST_F(wizards, lead_a_new_user_from_registering_to_the_choice_of_a_folder) {
     engine->answer_login(0);
     ASSERT_TRUE(run_until([&] { return control<QAbstractButton>(1074) != nullptr; }));
     EXPECT_TRUE(norvek.IsLoggedIn);
+    EXPECT_TRUE(norvek.IsChoosingFolder);
     EXPECT_EQ(norvek.CurrentAccount, account);
     for (const QLineEdit* const field : wizard->findChildren<QLineEdit*>())
         EXPECT_FALSE(field->text().contains(QString::fromUtf8(password)));
