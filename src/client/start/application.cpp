@@ -5,8 +5,8 @@
 #include "platform/debug_text.h"
 #include "platform/threads/clock.h"
 #include "platform/threads/wait.h"
+#include "shell/common/locale.h"
 
-#include <QLibraryInfo>
 #include <QSessionManager>
 #include <QTimer>
 #include <clocale>
@@ -39,8 +39,7 @@ application::application(int& argument_count, char** arguments, platform::handle
     setDesktopFileName("norvek");
     setWindowIcon(load_icon("norvek"));
     setQuitOnLastWindowClosed(false);
-    if (button_texts_.load(QLocale(), "qtbase", "_", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
-        installTranslator(&button_texts_);
+    shell::load_qt_texts(qt_texts_);
 
     connect(&signals_, &QSocketNotifier::activated, this, [this] {
         signals_.setEnabled(false); // the handle stays signalled

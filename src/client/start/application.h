@@ -29,7 +29,7 @@ protected:
 private:
     message_pump messages_;
     QSocketNotifier signals_;
-    QTranslator button_texts_;
+    QTranslator qt_texts_;
 };
 
 } // namespace client

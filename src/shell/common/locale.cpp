@@ -3,7 +3,10 @@
 #include "platform/process/resources.h"
 #include "plugin_support/files/paths.h"
 
+#include <QCoreApplication>
+#include <QLibraryInfo>
 #include <array>
+#include <clocale>
 
 namespace shell {
 namespace {
@@ -29,6 +32,14 @@ bool CLocaleModule::Load(int language) {
 void CLocaleModule::Release() {
     library_ = {};
     name_.clear();
+}
+
+void load_qt_texts(QTranslator& translator) {
+    const QString language = LoadLocaleString(200);
+    if (translator.load("qtbase_" + language, QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        QCoreApplication::installTranslator(&translator);
+    // On some desktops the file dialog is GTK's, which follows the process's locale.
+    if (language == "en") std::setlocale(LC_MESSAGES, "C");
 }
 
 QString LoadLocaleString(std::uint32_t id) {

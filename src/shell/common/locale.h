@@ -4,6 +4,7 @@
 #include "platform/handle.h"
 
 #include <QString>
+#include <QTranslator>
 #include <cstdint>
 #include <initializer_list>
 #include <string>
@@ -28,6 +29,10 @@ private:
     platform::unique_handle library_;
     std::string name_;
 };
+
+// Loads the texts of Qt itself, such as those of buttons and of its file dialog, in the language of the
+// others.
+void load_qt_texts(QTranslator& translator);
 
 // Returns the text, or an empty one if there is none with this id.
 QString LoadLocaleString(std::uint32_t id);

@@ -8,8 +8,6 @@
 
 #include <QApplication>
 #include <QIcon>
-#include <QLibraryInfo>
-#include <QTranslator>
 #include <iostream>
 
 namespace shell {
@@ -36,10 +34,9 @@ int show_properties(int& argument_count, char** arguments) {
     QApplication::setDesktopFileName("norvek");
     QApplication::setWindowIcon(
         QIcon(QApplication::applicationDirPath() + "/Resources/zh-CN/Images/norvek-48.png"));
-    QTranslator button_texts;
-    if (button_texts.load(QLocale(), "qtbase", "_", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
-        QApplication::installTranslator(&button_texts);
     CLocaleModule::Instance().Load(0);
+    QTranslator qt_texts;
+    load_qt_texts(qt_texts);
 
     // Their libraries hold the code of the pages, so they must outlive the window.
     std::vector<plugin_support::module_object<IShellExtInit>> handlers;

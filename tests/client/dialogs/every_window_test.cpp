@@ -19,9 +19,7 @@
 #include "support/scratch_folder.h"
 
 #include <QDir>
-#include <QLibraryInfo>
 #include <QTabWidget>
-#include <QTranslator>
 #include <gtest/gtest.h>
 
 namespace {
@@ -115,9 +113,7 @@ protected:
     every_window() {
         GetParam().set_look();
         client::CLocaleModule::Instance().Load(0);
-        if (button_texts_.load(QLocale(GetParam().language), "qtbase", "_",
-                               QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
-            QCoreApplication::installTranslator(&button_texts_);
+        shell::load_qt_texts(qt_texts_);
         norvek.service.use(engine);
         norvek.CurrentAccount = engine->name;
         engine->folder = folder.path();
@@ -145,7 +141,7 @@ private:
                                 {{"LANG", GetParam().language}}};
     const offscreen_application application_{GetParam().scale};
     const client::message_pump messages_;
-    QTranslator button_texts_;
+    QTranslator qt_texts_;
 
 protected:
     const scratch_folder folder;

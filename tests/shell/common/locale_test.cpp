@@ -2,6 +2,7 @@
 
 #include "support/environment.h"
 
+#include <QCoreApplication>
 #include <gtest/gtest.h>
 
 namespace shell {
@@ -17,6 +18,19 @@ TEST(locale, texts_are_those_of_the_user_s_language) {
         EXPECT_EQ(LoadLocaleString(99'999), "");
     }
     module.Release();
+}
+
+TEST(locale, is_that_of_qt_s_texts_too) {
+    for (const auto& [lang, yes] : {std::pair{"de_DE.UTF-8", "&Yes"}, {"zh_HK.UTF-8", "是(&Y)"}}) {
+        const environment language({"LC_ALL", "LC_MESSAGES", "LANG"}, {{"LANG", lang}});
+        int count = 0;
+        const QCoreApplication application(count, nullptr);
+        ASSERT_TRUE(CLocaleModule::Instance().Load(0));
+        QTranslator texts;
+        load_qt_texts(texts);
+        EXPECT_EQ(QCoreApplication::translate("QPlatformTheme", "&Yes"), yes) << lang;
+    }
+    CLocaleModule::Instance().Release();
 }
 
 TEST(locale, an_unknown_language_keeps_the_name_of_the_last_one) {

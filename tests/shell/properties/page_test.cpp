@@ -18,10 +18,8 @@
 #include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QDir>
-#include <QLibraryInfo>
 #include <QLineEdit>
 #include <QPushButton>
-#include <QTranslator>
 #include <gtest/gtest.h>
 
 namespace pellory {
@@ -174,13 +172,11 @@ class every_desktop : public page_test, public testing::WithParamInterface<deskt
 protected:
     every_desktop() : page_test(GetParam()) {
         GetParam().set_look();
-        if (button_texts_.load(QLocale(GetParam().language), "qtbase", "_",
-                               QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
-            QCoreApplication::installTranslator(&button_texts_);
+        shell::load_qt_texts(qt_texts_);
     }
 
 private:
-    QTranslator button_texts_;
+    QTranslator qt_texts_;
 };
 
 // With NORVEK_PICTURES=FOLDER it also saves there what the page looks like.
