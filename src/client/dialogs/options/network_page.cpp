@@ -111,6 +111,7 @@ CNetWorkSetDlg::CNetWorkSetDlg(program& owner)
     layout->addStretch();
     if (IHalvesta2* const engine = service_.GetSyncEngine()) load(*engine);
     notice_changes();
+    connect(host_, &QLineEdit::editingFinished, this, &CNetWorkSetDlg::split_address);
 }
 
 QWidget* CNetWorkSetDlg::make_limits() {
@@ -195,6 +196,18 @@ void CNetWorkSetDlg::notice_changes() {
     });
 }
 
+void CNetWorkSetDlg::split_address() {
+    std::string address = to_utf8(host_->text().trimmed());
+    while (address.ends_with('/')) address.pop_back();
+    const std::int32_t type = type_->currentData().toInt();
+    auto proxy = proxy_info::parse_address(address, type);
+    if (!proxy) proxy = proxy_info::parse_address(address + ':' + std::to_string(port_->value()), type);
+    if (!proxy || !proxy->is_valid()) return;
+    host_->setText(to_qstring(proxy->host));
+    port_->setValue(proxy->port);
+    if (const int known = type_->findData(proxy->proxy_type); known >= 0) type_->setCurrentIndex(known);
+}
+
 void CNetWorkSetDlg::apply_values() {
     IHalvesta2* const engine = service_.GetSyncEngine();
     if (!engine) return;
@@ -206,6 +219,7 @@ void CNetWorkSetDlg::apply_values() {
 void CNetWorkSetDlg::apply_proxy(IHalvesta2& engine) {
     proxy_info proxy{.port = default_port};
     if (mode_->checkedId() == own_proxy) {
+        split_address();
         proxy = {type_->currentData().toInt(), to_utf8(host_->text().trimmed()),
                  static_cast<std::uint16_t>(port_->value()), to_utf8(user_->text()),
                  to_utf8(password_->text())};

@@ -26,6 +26,8 @@ private:
     QWidget* make_own_proxy();
     void notice_changes();
     void load(IHalvesta2& engine);
+    // Moves what was entered with the host, as in "http://proxy.example.org:3128", to the fields for it.
+    void split_address();
     void apply_values() override;
     void apply_proxy(IHalvesta2& engine);
 

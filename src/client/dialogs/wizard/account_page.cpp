@@ -9,6 +9,8 @@
 #include "platform/process/machine.h"
 
 #include <QFocusEvent>
+#include <QValidator>
+#include <algorithm>
 
 namespace client {
 namespace {
@@ -24,14 +26,28 @@ enum : std::uint32_t {
 };
 } // namespace text_id
 
+// Leaves out blanks, which come with pasted addresses. Their number does not count for the limit.
+class account_text : public QValidator {
+public:
+    using QValidator::QValidator;
+
+private:
+    State validate(QString& input, int& cursor) const override {
+        constexpr int max_length = 55;
+        const auto is_blank = [](QChar c) { return c.isSpace(); };
+        cursor -= static_cast<int>(std::count_if(input.cbegin(), input.cbegin() + cursor, is_blank));
+        input.removeIf(is_blank);
+        return input.size() <= max_length ? Acceptable : Invalid;
+    }
+};
+
 } // namespace
 
 account_page::account_page(program& owner, std::string_view picture, QWidget* parent)
     : wizard_page(parent), program_(owner), account_(add_field(0, shared_text::account, 1003)),
       password_(add_password_field(1, shared_text::password, 1002)),
       computer_name_(add_field(2, text_id::computer_name, 1006)), status_(with_id(new status_line, 1011)) {
-    constexpr int max_account_length = 55;
-    account_->setMaxLength(max_account_length);
+    account_->setValidator(new account_text(account_));
     computer_name_->setText(to_qstring(platform::host_name().value_or("")));
     form_->setContentsMargins({});
 

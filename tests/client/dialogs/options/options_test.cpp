@@ -287,6 +287,28 @@ TEST_F(options, pass_the_limits_and_the_proxy_to_the_engine) {
     EXPECT_EQ(engine->proxy, proxy_info{.port = 80});
 }
 
+TEST_F(options, take_a_proxy_as_it_is_pasted) {
+    const struct {
+        const char* pasted;
+        proxy_info proxy;
+    } cases[] = {
+        {" http://proxy.example.org:3128/\n", {2, "proxy.example.org", 3128}},
+        {"proxy.example.org:1080", {1, "proxy.example.org", 1080}},
+        {"http://proxy.example.org", {2, "proxy.example.org", 8000}},
+        {"proxy.example.org", {1, "proxy.example.org", 8000}},
+    };
+    for (const auto& [pasted, proxy] : cases) {
+        open();
+        click(own_proxy);
+        control<QComboBox>(proxy_type)->setCurrentText("SOCK");
+        control<QSpinBox>(port)->setValue(8000);
+        enter(host, pasted);
+        click(apply);
+        EXPECT_EQ(engine->proxy, proxy) << pasted;
+        EXPECT_EQ(text(host), "proxy.example.org") << pasted;
+    }
+}
+
 TEST_F(options, keep_the_engines_proxy_if_no_host_is_given) {
     engine->proxy = {2, "h", 8080, "", ""};
     open();

@@ -245,6 +245,19 @@ TEST_F(wizards, check_a_field_when_the_user_moves_on) {
     }
 }
 
+TEST_F(wizards, take_an_address_with_the_blanks_around_it) {
+    open_login_page();
+    enter_account();
+    enter(1003, (std::string(20, ' ') + "\t" + std::string(30, 'a') + "@norvek.example \n").c_str());
+    auto* const field = control<QLineEdit>(1003);
+    field->setCursorPosition(2);
+    field->insert(" x");
+    EXPECT_EQ(field->cursorPosition(), 3);
+    press(Qt::Key_Return);
+    EXPECT_THAT(engine->requests,
+                ElementsAre("log in aax" + std::string(28, 'a') + "@norvek.example se&c \xC3\xA9t"));
+}
+
 // How each answer of the engine is shown. Afterwards the user can try again.
 TEST_F(wizards, say_why_a_log_in_has_failed) {
     open_login_page();
