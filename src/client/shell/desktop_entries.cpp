@@ -15,6 +15,7 @@
 #include "plugin_support/files/files.h"
 
 #include <QStandardPaths>
+#include <algorithm>
 
 namespace client {
 namespace {
@@ -41,9 +42,13 @@ std::optional<std::string> start_command() {
     return native ? std::optional(platform::launcher_of(*native)) : std::nullopt;
 }
 
-// Returns whether an entry's text starts Norvek's program itself.
-bool starts_program(std::string_view text) {
-    return text.find("/Norvek quickmere_") != text.npos || text.find("/Norvek\" quickmere_") != text.npos;
+// Returns whether an entry's text starts Norvek, but not through this launcher.
+bool starts_otherwise(std::string_view text, std::string_view launcher) {
+    constexpr std::string_view programs[] = {"/Norvek", "/norvek-launcher"};
+    return text.find(launcher) == text.npos && std::ranges::any_of(programs, [&](std::string_view program) {
+               return text.find(std::string(program) + " quickmere_") != text.npos ||
+                      text.find(std::string(program) + "\" quickmere_") != text.npos;
+           });
 }
 
 platform::desktop_entry menu_entry(const std::string& start) {
@@ -98,15 +103,15 @@ void ReplacePackageStart() {
 void StartThroughLauncher() {
     const auto start = start_command();
     if (!start || !start->ends_with("/norvek-launcher")) return;
-    const auto starts = [](entry_folder folder, std::string_view file) {
-        return starts_program(platform::command_of_desktop_entry(folder, file));
+    const auto is_other = [&](entry_folder folder, std::string_view file) {
+        return starts_otherwise(platform::command_of_desktop_entry(folder, file), *start);
     };
-    if (IsAutoStart() && starts(entry_folder::autostart, autostart_file)) SetAutoStart(true);
-    if (starts(entry_folder::applications, entry_file()))
+    if (IsAutoStart() && is_other(entry_folder::autostart, autostart_file)) SetAutoStart(true);
+    if (is_other(entry_folder::applications, entry_file()))
         platform::write_desktop_entry(entry_folder::applications, entry_file(), menu_entry(*start));
     const std::string icon = desktop_folder() + '/' + entry_file();
     const auto path = platform::from_native_path(icon);
-    if (path && starts_program(platform::read_whole_file(*path).value_or("")))
+    if (path && starts_otherwise(platform::read_whole_file(*path).value_or(""), *start))
         platform::write_desktop_icon(icon, menu_entry(*start));
 }
 

@@ -12,7 +12,8 @@ void SetAutoStart(bool on);
 bool IsAutoStart();
 // Makes an entry that starts the wizard of a new installation start Norvek as usual.
 void ReplacePackageStart();
-// Makes all entries that start the program itself, as they did before it had a launcher, start that.
+// Makes all entries that start another copy of Norvek, or the program without its launcher, start this
+// program's launcher.
 void StartThroughLauncher();
 
 // Offers Norvek in the desktop's menu of programs, and on the desktop itself unless that would be synced.

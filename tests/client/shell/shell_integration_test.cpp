@@ -67,7 +67,7 @@ TEST_F(shell_integration, replaces_the_start_of_an_installation_unless_it_is_dis
     EXPECT_THAT(content(file.c_str()), HasSubstr("/norvek-launcher quickmere_auto_startup\n"));
 }
 
-TEST_F(shell_integration, starts_through_the_launcher_whatever_started_the_program_itself) {
+TEST_F(shell_integration, starts_through_this_launcher_whatever_started_another_norvek) {
     const scratch_folder desktop;
     settings_.write("user-dirs.dirs", "XDG_DESKTOP_DIR=\"" + desktop.native().string() + "\"\n");
     const std::string icon = desktop.native() / "norvek.desktop";
@@ -78,7 +78,7 @@ TEST_F(shell_integration, starts_through_the_launcher_whatever_started_the_progr
     const std::string group = "[Desktop Entry]\nComment=mine\nExec=";
     settings_.write("autostart/norvek.desktop", group + "/old/Norvek quickmere_auto_startup\n");
     settings_.write("applications/norvek.desktop", group + "/my/own quickmere_disk_startup\n");
-    desktop.write("norvek.desktop", group + "\"/my programs/Norvek\" quickmere_disk_startup\n");
+    desktop.write("norvek.desktop", group + "\"/my programs/norvek-launcher\" quickmere_disk_startup\n");
     StartThroughLauncher();
     const std::string autostart = content("autostart/norvek.desktop");
     EXPECT_THAT(autostart, HasSubstr("/norvek-launcher quickmere_auto_startup\n"));
