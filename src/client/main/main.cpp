@@ -37,6 +37,7 @@ program_end start(int count, char** arguments) {
     const std::string tail = join_arguments({arguments, static_cast<std::size_t>(count)});
     if (!CLocaleModule::Instance().Load(0)) throw start_failure("there is no Locales/zh-CN.dll beside it");
     RegisterCrashHandler();
+    if (ParseCommandLine(tail).ends_older) end_older_program();
     const single_instance instance(tail);
     if (!instance.is_first()) {
         show_running_program();

@@ -12,7 +12,7 @@ struct known_argument {
 
 constexpr known_argument known_arguments[] = {
     {"quickmere_auto_startup", {.name = "quickmere_auto_startup", .waits = true}},
-    {"quickmere_install_startup", {.name = "quickmere_install_startup"}},
+    {"quickmere_install_startup", {.name = "quickmere_install_startup", .ends_older = true}},
     {"quickmere_disk_startup", {.name = "quickmere_disk_startup"}},
     {"quickmere_quick_startup", {.name = "quickmere_quick_startup"}},
     {"quickmere_start_startup", {.name = "quickmere_start_startup"}},

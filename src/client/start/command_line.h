@@ -11,6 +11,7 @@ struct start_kind {
     std::string_view name;      // for the statistics; empty if they have none for this start
     bool waits = false;         // until the desktop is up
     bool shows_package = false; // the package wizard, instead of logging in
+    bool ends_older = false;    // a running Norvek of another build makes way for this one
 };
 
 // Returns the arguments joined by blanks, without the program's own path.

@@ -8,6 +8,10 @@
 #include "interfaces/desktop/main_window.h"
 #include "platform/error.h"
 #include "platform/ipc/named_mutex.h"
+#include "platform/process/running_program.h"
+#include "platform/threads/wait.h"
+
+#include <iostream>
 
 namespace client {
 namespace {
@@ -21,6 +25,12 @@ platform::unique_handle claim_program() {
     return name;
 }
 
+// Returns the id of the process that runs the user's Norvek, or 0.
+std::int32_t running_program() {
+    const std::int32_t process = platform::owner_of_name(BuildMutexName());
+    return process != 0 ? process : platform::owner_of_window(window_name::title, main_window_name);
+}
+
 } // namespace
 
 // The name depends on the network adapters, so a Norvek that started before they changed has another. Its
@@ -29,6 +39,20 @@ single_instance::single_instance(std::string_view arguments)
     : name_(claim_program()),
       is_first_(is_restart(arguments) ||
                 (name_ && !platform::is_window_open(window_name::title, main_window_name))) {}
+
+// It is asked only once, because a second request would cut its end short, and only while it has its window:
+// without that it has not started yet, or is ending already.
+void end_older_program() {
+    const std::int32_t older = running_program();
+    if (!platform::runs_other_files(older)) return;
+    std::cerr << "This Norvek takes the place of the one that is running." << std::endl;
+    constexpr std::uint32_t period = 50;
+    for (bool is_asked = false; running_program() == older; platform::sleep(period))
+        if (!is_asked && platform::is_window_open(window_name::title, main_window_name)) {
+            is_asked = true;
+            platform::request_quit(older);
+        }
+}
 
 void show_running_program() {
     platform::send_window_message(window_name::title, main_window_name,

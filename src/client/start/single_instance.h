@@ -21,6 +21,10 @@ private:
     const bool is_first_;
 };
 
+// Ends a running Norvek of this user that was built earlier or elsewhere, as by "Quit" but without a
+// question. Returns when it has ended.
+void end_older_program();
+
 // Tells the running Norvek that the user has started it again.
 void show_running_program();
 

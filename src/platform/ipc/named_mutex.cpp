@@ -21,4 +21,8 @@ unique_handle claim_name(std::string_view name) {
     return held ? unique_handle(add_object(std::make_shared<claim>(std::move(*held)))) : unique_handle();
 }
 
+std::int32_t owner_of_name(std::string_view name) {
+    return find_other_process(name_kind::mutex, name);
+}
+
 } // namespace platform

@@ -38,6 +38,8 @@ bool post_window_message(handle window, window_message message);
 // that has ended.
 enum class window_name { class_name, title };
 bool is_window_open(window_name kind, std::string_view name); // cheap enough to ask for every file
+// Returns the id of the other process whose window this is, or 0.
+std::int32_t owner_of_window(window_name kind, std::string_view name);
 
 enum class send_status { handled, no_window, not_handled }; // not handled within 5 s, or not accepted
 

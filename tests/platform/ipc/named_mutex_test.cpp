@@ -47,6 +47,7 @@ public:
         ::close(output_);
     }
 
+    pid_t id() const { return process_; }
     void write(char c) const { EXPECT_EQ(::write(input_, &c, 1), 1); }
     char read() const { // returns 0 if it has ended
         char c = 0;
@@ -82,11 +83,15 @@ TEST(claimed_name, has_one_owner_when_many_start_at_once) {
     std::ranges::sort(results);
     EXPECT_EQ(results, std::string(19, 'n') + 'y');
     EXPECT_FALSE(claim_name(name));
+    const std::int32_t owner = owner_of_name(name);
+    EXPECT_TRUE(std::ranges::any_of(processes, [&](const auto& process) { return process.id() == owner; }));
     EXPECT_TRUE(claim_name("another"));
 
     processes.clear(); // kills the owner
+    EXPECT_EQ(owner_of_name(name), 0);
     unique_handle own = claim_name(name);
     EXPECT_TRUE(own);
+    EXPECT_EQ(owner_of_name(name), 0); // which is no other process
     EXPECT_FALSE(claim_name(name));
     EXPECT_EQ(last_error(), already_exists);
     own.reset();

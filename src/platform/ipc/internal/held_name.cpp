@@ -7,6 +7,7 @@
 #include "platform/internal/descriptor.h"
 #include "platform/internal/errno_table.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 #include <mutex>
@@ -47,12 +48,15 @@ public:
         const std::scoped_lock guard(guard_);
         const auto own = held_.lower_bound(first);
         if (own != held_.end() && *own < first + count) return *own;
+        const auto others = find_lock_of_others(first, count);
+        return others ? std::optional<name_id>(others->l_start) : std::nullopt;
+    }
 
-        const unique_descriptor opened = file_ ? unique_descriptor() : open_file(O_RDONLY);
-        struct flock range = make_range(F_WRLCK, first, count);
-        if (fcntl(file_ ? file_.get() : opened.get(), F_GETLK, &range) != 0 || range.l_type == F_UNLCK)
-            return std::nullopt;
-        return range.l_start;
+    // Returns the id of another process that has locked one of these ids, or 0.
+    pid_t find_other_process(name_id first, std::int64_t count) {
+        const std::scoped_lock guard(guard_);
+        const auto others = find_lock_of_others(first, count);
+        return others ? std::max(others->l_pid, 0) : 0; // negative on another computer, over a network
     }
 
 private:
@@ -83,6 +87,14 @@ private:
     bool set_lock(name_id id, short type) const {
         struct flock range = make_range(type, id, 1);
         return fcntl(file_.get(), F_SETLK, &range) == 0;
+    }
+
+    std::optional<struct flock> find_lock_of_others(name_id first, std::int64_t count) const {
+        const unique_descriptor opened = file_ ? unique_descriptor() : open_file(O_RDONLY);
+        struct flock range = make_range(F_WRLCK, first, count);
+        if (fcntl(file_ ? file_.get() : opened.get(), F_GETLK, &range) != 0 || range.l_type == F_UNLCK)
+            return std::nullopt;
+        return range;
     }
 
     void close_if_unused() {
@@ -121,6 +133,10 @@ held_name::~held_name() {
 
 std::optional<name_id> find_holder(name_kind kind, std::string_view name) {
     return locks().find_locked(first_id(kind, name), max_holders);
+}
+
+std::int32_t find_other_process(name_kind kind, std::string_view name) {
+    return locks().find_other_process(first_id(kind, name), max_holders);
 }
 
 } // namespace platform

@@ -43,4 +43,7 @@ private:
 // Returns one of the name's holders, if it has any.
 std::optional<name_id> find_holder(name_kind kind, std::string_view name);
 
+// Returns the id of another process that holds the name, or 0 if there is none that this one can see.
+std::int32_t find_other_process(name_kind kind, std::string_view name);
+
 } // namespace platform

@@ -130,6 +130,10 @@ bool is_window_open(window_name kind, std::string_view name) {
     return find_holder(kind_of(kind), name).has_value();
 }
 
+std::int32_t owner_of_window(window_name kind, std::string_view name) {
+    return find_other_process(kind_of(kind), name);
+}
+
 send_status send_window_message(window_name kind, std::string_view name, const window_message& message) {
     const auto receiver = find_holder(kind_of(kind), name);
     if (!receiver) return send_status::no_window;
