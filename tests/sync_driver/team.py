@@ -1,9 +1,11 @@
 """Several computers that sync one account, each with a driver and a folder of its own."""
 
 import contextlib
+import hashlib
 import inspect
 import os
 import re
+import sqlite3
 
 from running_driver import Computer, RunningDriver  # finds the service's client
 from sync_test import PAUSED, SYNCED, DriverTest
@@ -62,6 +64,17 @@ class Member:
             if process.poll() is not None:
                 raise AssertionError(f"the driver has ended with {process.returncode}: {process.stderr.read()}")
             yield
+
+    def age(self):
+        """Leaves what an earlier version would have, whose path keys took い and つ for one: only one has arrived."""
+        journal, = self.computer.home.rglob("filecache.db")
+        with contextlib.closing(sqlite3.connect(journal)) as db, db:
+            db.create_function("old_key", 1, lambda path: hashlib.md5(path.encode("utf-16-le").lower()).hexdigest())
+            db.execute("UPDATE OR REPLACE file_journal SET path_hash = old_key(server_path)")
+            db.execute("DELETE FROM config WHERE key = 'known_version'")
+            known = {path for path, in db.execute("SELECT server_path FROM file_journal")}
+        for path in read_folder(self.folder).keys() - known:
+            (self.folder / path[1:]).unlink()
 
     def pause(self):
         self.driver.say("pause")

@@ -63,18 +63,14 @@ class LeftOut(SyncTest):
         self.expect_no_commit()
 
     def test_the_first_of_two_names_for_one_path_counts(self):
-        """A to Z fold into a to z, and so do some characters whose bytes look like them."""
-        pairs = ("name", "NAME"), ("ぁ", "ち")
-        for first, _ in pairs:
-            make_tree(self.folder / first)
+        """A to Z fold into a to z."""
+        make_tree(self.folder / "name")
         self.expect_synced()
-        for _, second in pairs:
-            make_tree(self.folder / second)
+        make_tree(self.folder / "NAME")
         write(self.folder / "new")
-        left_out = {f"/{second}" for _, second in pairs}
-        self.assertEqual(self.expect_synced(left_out), {"/new"})
+        self.assertEqual(self.expect_synced({"/NAME"}), {"/new"})
         self.restart()
-        self.assertEqual(self.expect_synced(left_out), set())
+        self.assertEqual(self.expect_synced({"/NAME"}), set())
         self.expect_no_commit()
 
     def test_a_change_of_case_is_no_change(self):

@@ -1,8 +1,12 @@
-"""Folder and account are merged when the service is restored from an older copy: nothing is removed or replaced."""
+"""Folder and account are merged when the service is restored from an older copy: nothing is removed or replaced.
+
+After an update of the program they are compared, but not merged: what was removed stays so.
+"""
 
 from edits import CHUNK, make_tree, write
 from sync_test import main
 from team import PING_PERIOD, STATUS_PERIOD, TeamTest
+from trees import read_folder
 
 
 class Restored(TeamTest):
@@ -37,6 +41,22 @@ class Restored(TeamTest):
         merged = self.team.expect_equal()
         self.assertLessEqual(expected.items(), merged.items())
         self.assertEqual(len(merged), len(expected) + count + 1)
+
+    def test_a_computer_that_was_updated(self):
+        """It has the only copy of what the service has lost."""
+        write(self.one.folder / "old")
+        self.team.rest()
+        self.restart_service(self.service.save)
+        write(self.one.folder / "lost")
+        self.team.rest()
+        for member in self.team.members:
+            member.quit()
+        self.other.age()
+        self.restart_service(self.service.restore)
+        self.other.start()
+        self.team.rest([self.other])
+        self.assertEqual(self.team.expect_equal([self.other]).keys(), {"/old", "/lost"})
+        self.one.start()
 
     def test_what_all_have_is_left_alone(self):
         make_tree(self.one.folder / "tree")
@@ -76,6 +96,32 @@ class Restored(TeamTest):
         write(self.one.folder / "new")
         self.team.rest()
         self.team.expect_equal()
+
+
+class Updated(TeamTest):
+    def test_goes_on_with_its_journal(self):
+        """And gets the files that the earlier version could not tell from others."""
+        names = "いつ人溺六免八克十卡图盾"
+        for name in names:
+            write(self.one.folder / "名" / name)
+        self.team.rest()
+        self.other.quit()
+        self.other.age()
+        missing = read_folder(self.one.folder).keys() - read_folder(self.other.folder).keys()
+        self.assertEqual(len(missing), len(names) / 2)
+
+        here, there = self.other.folder / "名", self.one.folder / "名"
+        removed, edited, removed_there, edited_there, *_ = (path.name for path in here.iterdir())
+        (here / removed).unlink()
+        write(here / edited)
+        (there / removed_there).unlink()
+        write(there / edited_there)
+        expected = read_folder(self.one.folder) | {f"/名/{edited}": (here / edited).read_bytes()}
+        del expected[f"/名/{removed}"]
+        self.team.rest([self.one])
+        self.other.start()
+        self.team.rest()
+        self.assertEqual(self.team.expect_equal(), expected)
 
 
 if __name__ == "__main__":

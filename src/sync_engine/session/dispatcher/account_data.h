@@ -30,6 +30,7 @@ public:
     bool set_sync_root(const file_path& root);
     file_path sync_root() const; // empty if there is none
     std::int32_t root_version() const { return database_.get_root_version(); }
+    std::int32_t known_version() const { return database_.get_known_version(); }
 
     // Fixes account and root for the rest of the run. Returns false if no root is stored.
     bool start();

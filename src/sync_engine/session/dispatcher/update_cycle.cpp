@@ -37,7 +37,7 @@ void update_cycle::want_ping(ping_reason reason) {
 
 void update_cycle::send_owed_ping() {
     if (!owed_ping_ || !can_send()) return;
-    last_ping_ = {session_.session_id(), account_.root_version(), *std::exchange(owed_ping_, std::nullopt)};
+    last_ping_ = {session_.session_id(), account_.known_version(), *std::exchange(owed_ping_, std::nullopt)};
     ping_handler_.send(last_ping_.session_id, last_ping_.root_version);
     owner_.on_request_sent();
 }
@@ -47,7 +47,7 @@ void update_cycle::on_ping_ok(const ping_answer& response) {
     const sent_ping ping = last_ping_;
     failed_pings_ = 0;
     status_.set_display_value(response.display);
-    if (response.root_version >= account_.root_version())
+    if (response.root_version >= account_.known_version())
         owner_.set_space(response.total_space, response.used_space);
 
     if (!asks_for_new_login(response)) {

@@ -192,7 +192,7 @@ void commit_cycle::find_own_changes(const update_answer& update) {
                 accept(sent->second, carried_out);
         unanswered_.erase(first, last);
     }
-    if (!carried_out.empty()) state_.store_local_actions(carried_out, state_.root_version());
+    if (!carried_out.empty()) state_.store_local_actions(carried_out);
 }
 
 void commit_cycle::update_space_notice(bool is_short) {

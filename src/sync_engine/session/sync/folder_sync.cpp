@@ -113,7 +113,8 @@ void folder_sync::on_space_short(const uploaded_file& file) {
 }
 
 bool folder_sync::can_commit() const {
-    return engine_.session.logged_in() && is_root_present() && owner_.is_between_commands();
+    const bool has_all_news = state_.root_version() == state_.known_version();
+    return has_all_news && engine_.session.logged_in() && is_root_present() && owner_.is_between_commands();
 }
 
 bool folder_sync::is_idle() const {

@@ -50,7 +50,7 @@ void remote_changes::add_pending_paths(const std::vector<path_key>& keys) {
 
 bool remote_changes::apply(const update_answer& update) {
     const std::vector<server_entry> entries = accept(update);
-    const std::int32_t version = std::max(update.root_version, state_.root_version());
+    const std::int32_t version = std::max(update.root_version, state_.known_version());
     if (!state_.store_server_changes(entries, version)) return false;
     for (const server_entry& entry : entries) queue_.push_back(make_path_key(entry.path));
     return true;

@@ -8,8 +8,8 @@
 
 namespace halvesta {
 
-// The 16 bytes that identify a path, in memory and in the journal. Paths that differ only in the case of A to
-// Z have the same key, and so have a few others: ぁ and ち.
+// The 16 bytes that identify a path, in memory and in the journal. Two paths have the same key if they differ
+// only in the case of A to Z.
 class path_key {
 public:
     static constexpr std::size_t size = 16;

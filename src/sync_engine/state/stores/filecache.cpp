@@ -1,6 +1,7 @@
 #include "sync_engine/state/stores/filecache.h"
 
 #include "sync_engine/base/numbers.h"
+#include "sync_engine/base/text.h"
 #include "sync_engine/state/stores/block_list.h"
 #include "sync_engine/state/stores/journal_reader.h"
 
@@ -10,6 +11,9 @@ namespace {
 using code = store_error_code;
 using text = std::optional<std::string>;
 using number = std::optional<std::int64_t>;
+
+constexpr std::string_view recorded_version_key = "root_version";
+constexpr std::string_view known_version_key = "known_version";
 
 // The columns of each side. All are NULL for a side of which nothing is known.
 struct local_columns {
@@ -67,6 +71,19 @@ server_columns columns_of(const server_record& server) {
             .attributes = "{}"};
 }
 
+// Returns -1 if there is none.
+std::int32_t version_in(const string_map& values, std::string_view key) {
+    std::int32_t version;
+    const auto found = values.find(key);
+    return found != values.end() && string_to_int(found->second, version) ? version : -1;
+}
+
+// Returns true if an earlier version of the program has written last: it stores no known version.
+bool has_old_keys(const string_map& values) {
+    const std::int32_t known = version_in(values, known_version_key);
+    return known < 0 || known < version_in(values, recorded_version_key);
+}
+
 } // namespace
 
 // The tables block_cache and block_ref are part of the format, and stay empty.
@@ -91,11 +108,45 @@ int FileCacheSqlite::create_tables() {
 
 bool FileCacheSqlite::write_nodes(std::span<const file_node* const> nodes, code operation,
                                   std::optional<std::int32_t> root_version) {
-    return in_transaction(operation, [&] {
+    const bool is_stored = in_transaction(operation, [&] {
+        if (!are_keys_new_)
+            if (const int result = renew_keys()) return result;
         for (const file_node* node : nodes)
             if (const int result = write_node(*node)) return result;
-        return root_version ? write_config_row(root_version_key, std::to_string(*root_version)) : SQLITE_OK;
+        return root_version ? write_versions({*root_version, *root_version}) : SQLITE_OK;
     });
+    are_keys_new_ |= is_stored;
+    return is_stored;
+}
+
+// Paths of one new key have had one old key, too. So rows get into each other's way only if they are of the
+// same path, and then the one with the old key was written last.
+int FileCacheSqlite::renew_keys() {
+    string_map values;
+    if (const int result = read_config_rows(values)) return result;
+    if (!has_old_keys(values)) return SQLITE_OK;
+    std::vector<std::pair<std::int64_t, std::string>> renewed;
+    const auto compare = [&](const SQLStatement& row) {
+        std::string key = hex_encode(make_path_key(utf8_to_wide(row.ColumnView(1))).bytes());
+        if (key != row.ColumnView(2)) renewed.emplace_back(row.ColumnInt64(0), std::move(key));
+    };
+    if (const int result = query("SELECT id, server_path, path_hash FROM file_journal", compare))
+        return result;
+    for (const auto& [id, key] : renewed)
+        if (const int result = run("UPDATE OR REPLACE file_journal SET path_hash=? WHERE id=?", key, id))
+            return result;
+    return write_versions(versions_in(values));
+}
+
+int FileCacheSqlite::write_versions(const root_versions& versions) {
+    const int result = write_config_row(recorded_version_key, std::to_string(versions.recorded));
+    return result == SQLITE_OK ? write_config_row(known_version_key, std::to_string(versions.known)) : result;
+}
+
+root_versions FileCacheSqlite::versions_in(const string_map& values) {
+    const std::int32_t recorded = std::max(version_in(values, recorded_version_key), 0);
+    return has_old_keys(values) ? root_versions{0, recorded}
+                                : root_versions{recorded, version_in(values, known_version_key)};
 }
 
 int FileCacheSqlite::write_node(const file_node& node) {
@@ -132,7 +183,7 @@ int FileCacheSqlite::delete_journal_rows() {
 bool FileCacheSqlite::clear_journal() {
     return in_transaction(code::cache_clear, [&] {
         const int result = delete_journal_rows();
-        return result == SQLITE_OK ? write_config_row(root_version_key, "0") : result;
+        return result == SQLITE_OK ? write_versions({}) : result;
     });
 }
 
@@ -161,7 +212,9 @@ bool FileCacheSqlite::is_journal_empty() {
 }
 
 bool FileCacheSqlite::read_config(string_map& values) {
-    return succeeded(read_config_rows(values), code::read_config);
+    const bool is_read = succeeded(read_config_rows(values), code::read_config);
+    are_keys_new_ = is_read && !has_old_keys(values);
+    return is_read;
 }
 
 bool FileCacheSqlite::set_config(std::string_view key, std::string_view value) {

@@ -8,8 +8,18 @@
 
 namespace halvesta {
 
+// The service's root version grows with every change of the account.
+struct root_versions {
+    std::int32_t recorded = 0; // the journal has all news up to this one
+    std::int32_t known = 0;    // the latest that the service has given us
+};
+
 // "filecache.db": the journal, with a row for each known path, and a table of values that belong to it. A row
 // holds all of a node but its states, which follow from the other columns.
+//
+// Earlier versions of the program took some paths for one, such as /い and /つ, and dropped the news of the
+// second. A journal that they wrote last gets new path keys with the next change of its rows. Until then it
+// counts as one that has recorded no news, and so the service repeats them.
 class FileCacheSqlite final : public StoreSqlite {
 public:
     FileCacheSqlite() : StoreSqlite("file_journal", store_error_code::cache_create) {}
@@ -26,9 +36,9 @@ public:
     // Returns false also if the journal cannot be read.
     bool is_journal_empty();
 
-    // Deletes all rows of the journal and sets the root version to 0, in one transaction. An empty journal at
-    // the old version would never learn of the service's files. With its rows, version 0 would hide that the
-    // service was restored from an older copy, whose files would then replace the latest edits.
+    // Deletes all rows of the journal and sets both root versions to 0, in one transaction. An empty journal
+    // at the old ones would never learn of the service's files. With its rows, 0 would hide that the service
+    // was restored from an older copy, whose files would then replace the latest edits.
     bool clear_journal();
     bool clear_all() override;
 
@@ -36,7 +46,7 @@ public:
     bool read_config(string_map& values);
     // Stores a value; neither it nor its key may be empty.
     bool set_config(std::string_view key, std::string_view value);
-    static constexpr std::string_view root_version_key = "root_version";
+    static root_versions versions_in(const string_map& values);
     // Stores a URL under this prefix and its index. Fails if the index is taken or the URL is empty.
     static constexpr std::string_view url_key_prefix = "url_i";
     bool add_url(std::uint8_t index, std::string_view url);
@@ -44,8 +54,12 @@ public:
 private:
     int create_tables() override;
     int delete_journal_rows();
+    int renew_keys();
+    int write_versions(const root_versions& versions);
     int write_node(const file_node& node);
     int write_row(const file_node& node);
+
+    bool are_keys_new_ = false; // false also if that is not known yet
 };
 
 } // namespace halvesta

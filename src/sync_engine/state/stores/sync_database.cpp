@@ -44,7 +44,7 @@ struct SyncDatabase::account {
     FileCacheSqlite cache_store;
 
     string_map prefs;
-    std::int32_t root_version = 0;
+    root_versions versions;
     std::optional<root_times> taken_root;
     time_value root_birth = 0;
     std::int64_t user_id = 0; // the unsigned id in the same bits
@@ -59,8 +59,7 @@ struct SyncDatabase::account {
         cache_store.set_path(folder.append(u"filecache.db"), owner);
         string_map values;
         if (!cache_store.open() || !cache_store.read_config(values)) return false;
-        if (!string_to_int(values[std::string(FileCacheSqlite::root_version_key)], root_version))
-            root_version = 0;
+        versions = FileCacheSqlite::versions_in(values);
         taken_root = parse_root_times(values[root_times_key]);
         if (!string_to_int64(values[root_birth_key], root_birth)) root_birth = 0;
         if (!string_to_int64(values[user_id_key], user_id)) user_id = 0;
@@ -153,7 +152,12 @@ bool SyncDatabase::set_space(std::int64_t used, std::int64_t total) {
 
 std::int32_t SyncDatabase::get_root_version() const {
     const std::lock_guard guard(lock_);
-    return account_ ? account_->root_version : 0;
+    return account_ ? account_->versions.recorded : 0;
+}
+
+std::int32_t SyncDatabase::get_known_version() const {
+    const std::lock_guard guard(lock_);
+    return account_ ? account_->versions.known : 0;
 }
 
 std::optional<root_times> SyncDatabase::get_root_times() const {
@@ -210,7 +214,7 @@ bool SyncDatabase::write_nodes(std::span<const file_node* const> nodes, store_er
                                std::optional<std::int32_t> root_version) {
     if (!with_journal(&FileCacheSqlite::write_nodes, nodes, operation, root_version)) return false;
     const std::lock_guard guard(lock_);
-    if (account_ && root_version) account_->root_version = *root_version;
+    if (account_ && root_version) account_->versions = {*root_version, *root_version};
     return true;
 }
 
@@ -225,7 +229,7 @@ bool SyncDatabase::is_journal_empty() {
 bool SyncDatabase::clear_journal() {
     const std::lock_guard guard(lock_);
     if (!account_ || !account_->cache_store.clear_journal()) return false;
-    account_->root_version = 0;
+    account_->versions = {};
     return true;
 }
 

@@ -61,7 +61,11 @@ public:
     std::optional<std::u16string> get_norvek_path() const; // the sync root
     std::optional<std::string> get_ua() const;             // the account's name
     std::optional<std::string> get_upsec() const;          // its password's digest
-    std::int32_t get_root_version() const;                 // 0 if none is stored
+
+    // The service's root version up to which all news are recorded, or 0. The known version is the latest
+    // that the service has given us. It is higher while the service is to repeat its news.
+    std::int32_t get_root_version() const;
+    std::int32_t get_known_version() const;
 
     // Each setter returns false if the value is refused or cannot be stored.
     bool set_norvek_path(std::u16string_view path);        // not empty

@@ -130,7 +130,8 @@ bool sync_state::store_hash_results(std::span<const hash_entry> entries) {
     return save(changed, store_error_code::set_local_hashes);
 }
 
-bool sync_state::store_local_actions(std::span<const accepted_change> changes, std::int32_t root_version) {
+bool sync_state::store_local_actions(std::span<const accepted_change> changes,
+                                     std::optional<std::int32_t> root_version) {
     std::vector<path_key> changed;
     {
         const auto guard = tree_.lock();

@@ -78,6 +78,7 @@ public:
 
     const file_tree& tree() const { return tree_; }
     std::int32_t root_version() const { return database_.get_root_version(); }
+    std::int32_t known_version() const { return database_.get_known_version(); }
 
     // Adds nodes from the journal. Any thread may call it, until the first operation. Returns the keys of
     // those whose local change still waits.
@@ -103,9 +104,10 @@ public:
     // the content that was synced is synced again.
     bool store_hash_results(std::span<const hash_entry> entries);
 
-    // Records the changes as synced, unless a path has changed again, and the service's root version with
+    // Records the changes as synced, unless a path has changed again, and the service's new root version with
     // them. If that cannot be stored, the old version stays.
-    bool store_local_actions(std::span<const accepted_change> changes, std::int32_t root_version);
+    bool store_local_actions(std::span<const accepted_change> changes,
+                             std::optional<std::int32_t> root_version = std::nullopt);
 
     // Records what the service has changed, and its root version with that. If this fails, the changes must
     // be asked for again.

@@ -170,16 +170,6 @@ TEST(watched_folders, leave_out_names_that_others_cannot_have) {
     EXPECT_THAT(folder.changes_after("rm -r 'a:b'"), ElementsAre("+/n", "+/n/2"));
 }
 
-// Both have the same key.
-TEST(watched_folders, leave_out_the_second_path_of_a_key) {
-    synced_folder folder;
-    EXPECT_THAT(folder.changes_after("mkdir ち"), ElementsAre("+/ち"));
-    EXPECT_THAT(folder.changes_after("mkdir ぁ; echo 1 > ぁ/1; echo 2 > ち/2"),
-                ElementsAre("+/ち", "+/ち/2"));
-    EXPECT_THAT(folder.take_texts(), Contains(EndsWith("/root/ぁ")));
-    EXPECT_THAT(folder.changes_after("rm -r ぁ"), ElementsAre("+/ち", "+/ち/2"));
-}
-
 // A file that keeps its size and time has changed if it was written, or replaced by another synced file.
 TEST(watched_folders, see_edits_that_keep_size_and_time) {
     synced_folder folder;

@@ -5,17 +5,22 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 namespace halvesta {
 namespace {
 
-TEST(path_key, folds_a_to_z_in_each_byte_alone) {
-    // A journal that is stored already has these keys.
+TEST(path_key, folds_a_to_z_and_no_other_character) {
+    // A journal that is stored already has this key.
     EXPECT_EQ(hex_encode(make_path_key(u"/").bytes()), "6b92bb2c65a19276df9388e936ccd25c");
-    const std::pair<const char16_t*, const char16_t*> equal[] = {{u"/Docs/A.TXT", u"/docs/a.txt"},
-                                                                 {u"/ぁ", u"/ち"}};
-    for (const auto& [a, b] : equal) EXPECT_EQ(make_path_key(a), make_path_key(b));
-    EXPECT_NE(make_path_key(u"/Ä"), make_path_key(u"/ä"));
+    EXPECT_EQ(make_path_key(u"/Docs/A.TXT"), make_path_key(u"/docs/a.txt"));
     EXPECT_FALSE(make_path_key(u""));
+    std::set<path_key> keys;
+    for (char32_t c = 1; c <= 0xFFFF; ++c) {
+        const char16_t path[] = {u'/', static_cast<char16_t>(c)};
+        keys.insert(make_path_key({path, 2}));
+    }
+    EXPECT_EQ(keys.size(), 0xFFFF - 26);
 }
 
 TEST(path_filter, knows_the_names_that_are_never_synced) {

@@ -1,6 +1,7 @@
 #include "sync_engine/state/stores/filecache.h"
 
 #include "support/small_volume.h"
+#include "sync_engine/base/numbers.h"
 #include "sync_engine/state/stores/store_files.h"
 
 #include <gmock/gmock.h>
@@ -166,6 +167,51 @@ TEST_F(filecache, stores_all_of_an_operation_or_nothing) {
     string_map values;
     EXPECT_TRUE(store_.write_nodes({}, some_operation, 7) && store_.read_config(values));
     EXPECT_EQ(values["root_version"], "7");
+}
+
+// Earlier versions had other path keys, and stored no known version.
+TEST_F(filecache, renews_the_keys_of_an_earlier_version_in_one_transaction) {
+    const auto versions = [&] {
+        string_map values;
+        EXPECT_TRUE(store_.read_config(values));
+        const root_versions found = FileCacheSqlite::versions_in(values);
+        return std::pair(found.recorded, found.known);
+    };
+    const std::string show = "SELECT path_hash FROM file_journal ORDER BY id; SELECT * FROM config";
+    create_store();
+    ASSERT_EQ(
+        run_sqlite3(file_,
+                    "UPDATE file_journal SET path_hash = id; DELETE FROM config; "
+                    "INSERT INTO config VALUES ('root_version', '7'); "
+                    "CREATE TRIGGER t BEFORE UPDATE ON file_journal WHEN old.server_path = '/2' BEGIN SELECT "
+                    "RAISE(ABORT, 'no'); END"),
+        "");
+    ASSERT_TRUE(store_.open());
+    EXPECT_EQ(versions(), std::pair(0, 7));
+    EXPECT_FALSE(write({}));
+    ASSERT_TRUE(store_.close());
+    EXPECT_EQ(run_sqlite3(file_, show + "; DROP TRIGGER t"), "1\n2\n3\nroot_version|7\n");
+
+    std::string renewed;
+    for (const file_node& node : numbered_nodes(0, 3)) renewed += hex_encode(node.key.bytes()) + '\n';
+    ASSERT_TRUE(store_.open());
+    EXPECT_EQ(versions(), std::pair(0, 7));
+    ASSERT_TRUE(write({}) && store_.close());
+    EXPECT_EQ(run_sqlite3(file_, show), renewed + "root_version|0\nknown_version|7\n");
+
+    // An earlier version was started again, and has recorded one of these paths anew.
+    run_sqlite3(file_,
+                "UPDATE config SET value = 8 WHERE key = 'root_version'; "
+                "INSERT INTO file_journal (server_path, path_hash, local_dir) VALUES ('/0', 'old', 1)");
+    ASSERT_TRUE(store_.open());
+    EXPECT_EQ(versions(), std::pair(0, 8));
+    ASSERT_TRUE(write({}));
+    const auto read = nodes();
+    ASSERT_EQ(read.size(), 3);
+    EXPECT_EQ(read.back().path, u"/0");
+    EXPECT_EQ(read.back().local.dir, dir_flag::directory);
+    EXPECT_TRUE(store_.write_nodes({}, some_operation, 9));
+    EXPECT_EQ(versions(), std::pair(9, 9));
 }
 
 TEST_F(filecache, fails_when_any_statement_fails) {

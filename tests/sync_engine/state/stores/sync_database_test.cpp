@@ -98,7 +98,8 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
     EXPECT_EQ(
         run_sqlite3(account_ / "filecache.db",
                     "PRAGMA user_version; SELECT *, typeof(value) FROM config; SELECT * FROM file_journal"),
-        "1\nroot_version|7|text\nurl_i0|http://a/|blob\nroot_times|13400000000000000 0|text\n"
+        "1\nroot_version|7|text\nknown_version|7|text\nurl_i0|http://a/|blob\nroot_times|13400000000000000 "
+        "0|text\n"
         "user_id|-81985529216486896|text\n"
         "1|/a|40a220df9caca082898940de9ed9eef6|{\n\t\"is_dir\" : \"0\",\n\t\"old_gcid\" : \"0a\"\n}"
         "|cd|ef|01;02|0|1|2|3|0|||||||\n");
@@ -113,6 +114,7 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
     ASSERT_TRUE(open());
     EXPECT_EQ(database_->get_upsec(), std::nullopt);
     EXPECT_EQ(database_->get_root_version(), 0);
+    EXPECT_EQ(database_->get_known_version(), 0);
     EXPECT_EQ(database_->url_of_index(0), "http://a/");
     EXPECT_EQ(database_->get_root_times(), times);
     EXPECT_TRUE(database_->set_root_times(std::nullopt));
