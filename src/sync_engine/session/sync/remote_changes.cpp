@@ -65,12 +65,11 @@ std::vector<server_entry> remote_changes::accept(const update_answer& update) {
     };
 
     std::vector<server_entry> entries;
-    std::map<path_key, std::u16string> seen;
     bool is_reported = false;
     for (const server_change& change : update.changes) {
         if (change.path == u"/" || (change.kind != entry_changed && change.kind != entry_removed)) continue;
         const bool is_removed = change.kind == entry_removed;
-        if (!is_acceptable(change, seen)) {
+        if (!is_acceptable(change)) {
             if (!is_removed && !std::exchange(is_reported, true))
                 problems_.notify(text_id::not_installed, change.path);
             continue;
@@ -91,9 +90,8 @@ std::vector<server_entry> remote_changes::accept(const update_answer& update) {
 }
 
 // Whatever the service sends, it must name a place inside the sync root that this computer and all others can
-// have, and that does not belong to another path of the same key.
-bool remote_changes::is_acceptable(const server_change& change,
-                                   std::map<path_key, std::u16string>& seen) const {
+// have.
+bool remote_changes::is_acceptable(const server_change& change) const {
     if (!change.path.starts_with(u'/') || (has_content(change) && change.content_hash.size() != 20))
         return false;
     if (is_reserved_device_name(root_.folder().make_local_path(change.path))) return false;
@@ -101,10 +99,6 @@ bool remote_changes::is_acceptable(const server_change& change,
         const std::u16string_view name = path.substr(path.rfind(u'/') + 1);
         if (!is_acceptable_name(name) || is_reserved_device_name(file_path(std::u16string(name))))
             return false;
-        const path_key key = make_path_key(path);
-        const file_node* const node = state_.tree().find(key);
-        const std::u16string& owner = node ? node->path : seen.try_emplace(key, path).first->second;
-        if (!paths_equal_ignore_case(owner, path)) return false;
     }
     return true;
 }

@@ -59,7 +59,7 @@ private:
     };
 
     std::vector<server_entry> accept(const update_answer& update);
-    bool is_acceptable(const server_change& change, std::map<path_key, std::u16string>& seen) const;
+    bool is_acceptable(const server_change& change) const;
     bool is_done_already(const server_change& change, const file_node& node) const;
 
     void on_timeout(std::uint32_t timer_id) override;

@@ -60,8 +60,7 @@ change_classifier::place change_classifier::find_place(std::u16string_view path)
         path = parent_path(path);
         nearest = state_.tree().find(make_path_key(path));
     }
-    found.is_taken = !paths_equal_ignore_case(nearest->path, path);
-    if (!found.is_taken) found.path.replace(0, path.size(), nearest->path);
+    found.path.replace(0, path.size(), nearest->path);
     return found;
 }
 
@@ -75,14 +74,14 @@ bool change_classifier::examine(task next, slice& now) {
     }
     const disk_view::sight& seen = now.disk.look(at.path);
     const bool is_there = seen.what == presence::file || seen.what == presence::folder;
-    const bool is_hidden = seen.what == presence::left_out && !at.is_taken &&
+    const bool is_hidden = seen.what == presence::left_out &&
                            (at.node || now.disk.look(parent_path(at.path)).what == presence::left_out);
     if (is_hidden || seen.what == presence::unknown) now.result.unknown.push_back(next.path);
-    if (seen.what == presence::left_out || (is_there && at.is_taken)) {
+    if (seen.what == presence::left_out) {
         if (now.result.left_out.empty()) now.result.left_out = next.path;
         return true;
     }
-    if ((!is_there && seen.what != presence::missing) || at.is_taken) return true;
+    if (!is_there && seen.what != presence::missing) return true;
 
     // What was written may be a hidden file.
     if (next.path != at.path && now.disk.look(next.path).info.creation_time != seen.info.creation_time)

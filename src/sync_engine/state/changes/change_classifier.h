@@ -54,7 +54,6 @@ private:
         std::u16string path;
         path_key key;
         const file_node* node = nullptr;
-        bool is_taken = false; // its key, or that of a folder above it, belongs to another path
     };
     struct slice;
 
