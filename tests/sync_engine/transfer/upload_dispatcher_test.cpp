@@ -173,6 +173,33 @@ TEST(uploads, hold_a_file_that_the_check_refuses) {
     EXPECT_EQ(rig.count_held(), 1);
 }
 
+TEST(uploads, let_held_files_wait_while_others_are_queued_but_not_for_ever) {
+    upload_rig rig;
+    for (const char* name : {"a", "other"}) rig.save(name, name);
+    std::optional locked = platform::open_file(rig.root().path("a"), {.access = platform::access_write});
+    ASSERT_TRUE(*locked);
+    rig.submit({"a"});
+    rig.wait_until([&] { return rig.count_held() == 1; });
+    locked.reset();
+
+    rig.run([&] { rig.uploads().set_free_space(0); });
+    rig.submit({"other"});
+    for (int passes = 0; passes < 10; ++passes) { // one in five seconds
+        EXPECT_EQ(rig.next(), "short other");
+        EXPECT_EQ(rig.count_held(), 1);
+    }
+    rig.run([&] { rig.uploads().set_free_space(90'000); });
+    EXPECT_EQ(rig.next("uploaded"), "uploaded other");
+
+    std::string uploaded; // while new files keep coming
+    for (int number = 0; uploaded != "uploaded a"; ++number) {
+        const std::string name = "new " + std::to_string(number);
+        rig.save(name, name);
+        rig.submit({name});
+        uploaded = rig.next("uploaded");
+    }
+}
+
 TEST(uploads, leave_room_for_small_files) {
     upload_rig rig("--switch 'upload delay 100000'");
     const auto count_uploading = [&] {

@@ -124,7 +124,7 @@ void upload_dispatcher::schedule() {
     using enum upload_state;
     if (!files_.any(queued, uploading, failed, over_quota)) clear_quota_notice(); // nothing needs room
     if (is_paused_ || session_.server.host.empty() || files_.any(upload_state::failed)) return;
-    queue_.release_held();
+    if (!files_.any(queued)) queue_.release_held();
     while (files_.count(upload_state::uploading) < max_uploads()) {
         const std::vector<upload_file*> next = files_.select(1, upload_state::queued);
         if (next.empty()) break;

@@ -28,7 +28,8 @@ protected:
 // those. Frame thread only.
 //
 // Several files are uploaded at once, one chunk of each at a time. A chunk that fails is sent again after a
-// few seconds, and until then no other file is started: the cause may be the server.
+// few seconds, and until then no other file is started: the cause may be the server. A file that keeps
+// failing is held, and comes back when no other one is queued.
 //
 // Whoever listens at the server's address would get the files. So each new connection is made right after the
 // service has proved that it is there, by its answer to a ping, which takes the account's key. One answer
