@@ -20,6 +20,7 @@ public:
     std::optional<platform::endpoint> get_local_address() const;
     std::optional<platform::endpoint> get_remote_address() const;
     bool has_peer_closed() const { return platform::has_peer_closed(connection_.socket.get()); }
+    std::uint32_t bytes_under_way() const { return platform::bytes_under_way(connection_.socket.get()); }
 
     // Sets the time after which a receive, and any send pending with it, completes with operation_aborted. -1
     // means no timeout, and port-less mode never has one.

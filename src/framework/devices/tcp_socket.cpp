@@ -62,4 +62,11 @@ HRESULT CAsynTcpSocket::HasPeerClosed() {
     return socket_.has_peer_closed() ? S_OK : S_FALSE;
 }
 
+HRESULT CAsynTcpSocket::GetBytesUnderWay(std::uint32_t* bytes) {
+    if (!in_frame_thread()) return E_ACCESSDENIED;
+    if (!bytes) return E_INVALIDARG;
+    *bytes = socket_.bytes_under_way();
+    return S_OK;
+}
+
 } // namespace framework

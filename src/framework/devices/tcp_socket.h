@@ -27,6 +27,7 @@ public:
     HRESULT SetSocketParam(std::int32_t receive_timeout) override;
     HRESULT SetRecvBufferSize(std::uint32_t size) override;
     HRESULT HasPeerClosed() override;
+    HRESULT GetBytesUnderWay(std::uint32_t* bytes) override;
 
     // Marks the socket as open and returns its device, for a layer that connects it with a record of its own.
     asyn_socket_device& open_device() {

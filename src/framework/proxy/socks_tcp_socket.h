@@ -26,6 +26,7 @@ public:
     HRESULT ReadComplete(IAsynIoOperation* operation) override { return inner_->ReadComplete(operation); }
     HRESULT WriteComplete(IAsynIoOperation* operation) override { return inner_->WriteComplete(operation); }
     HRESULT HasPeerClosed() override { return inner_->HasPeerClosed(); }
+    HRESULT GetBytesUnderWay(std::uint32_t* bytes) override { return inner_->GetBytesUnderWay(bytes); }
 
 private:
     void* find_other_interface(const guid& id) override;

@@ -22,4 +22,6 @@ struct IAsynTcpPeerInfo : IUnknown {
     // Returns S_OK if the peer has ended its stream or reset the connection, and S_FALSE otherwise. It reads
     // nothing, so it suits a connection that was kept idle.
     virtual HRESULT HasPeerClosed() = 0;
+    // Fills in how many of the written bytes the other end's system has not acknowledged yet.
+    virtual HRESULT GetBytesUnderWay(std::uint32_t* bytes) = 0;
 };

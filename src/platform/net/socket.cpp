@@ -6,8 +6,10 @@
 #include "platform/net/internal/socket_object.h"
 
 #include <cerrno>
+#include <linux/sockios.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 
 namespace platform {
 namespace {
@@ -94,6 +96,12 @@ bool has_peer_closed(handle socket) {
         return ::poll(&state, 1, 0) < 0 ? errno : 0;
     });
     return state.revents & POLLRDHUP;
+}
+
+std::uint32_t bytes_under_way(handle socket) {
+    int bytes = 0;
+    with_descriptor(socket, [&](int it) { return ::ioctl(it, SIOCOUTQ, &bytes) < 0 ? errno : 0; });
+    return static_cast<std::uint32_t>(bytes);
 }
 
 bool set_receive_buffer(handle socket, std::uint32_t bytes) {

@@ -41,6 +41,10 @@ std::optional<endpoint> peer_endpoint(handle socket);
 // Returns true if the peer has ended its stream or reset the connection, even if bytes remain to be read.
 bool has_peer_closed(handle socket);
 
+// Returns how many of the bytes that the socket has taken are still on their way: the peer's system has not
+// acknowledged them.
+std::uint32_t bytes_under_way(handle socket);
+
 bool set_receive_buffer(handle socket, std::uint32_t bytes);
 bool set_send_buffer(handle socket, std::uint32_t bytes);
 bool set_time_to_live(handle socket, std::uint32_t hops);

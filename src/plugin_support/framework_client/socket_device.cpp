@@ -85,6 +85,12 @@ bool asyn_socket_device::has_peer_closed() const {
     return peer && peer->HasPeerClosed() == S_OK;
 }
 
+std::uint32_t asyn_socket_device::bytes_under_way() const {
+    std::uint32_t bytes = 0;
+    if (const com_ptr<IAsynTcpPeerInfo> peer = socket_.as<IAsynTcpPeerInfo>()) peer->GetBytesUnderWay(&bytes);
+    return bytes;
+}
+
 asyn_socket_device_imp::asyn_socket_device_imp(com_ptr<IAsynTcpSocket> accepted)
     : asyn_socket_device(accepted ? std::move(accepted) : create_socket()) {}
 

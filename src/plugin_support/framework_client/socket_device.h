@@ -40,6 +40,8 @@ public:
 
     // Returns true if the peer has ended its stream or reset the connection. It reads nothing.
     virtual bool has_peer_closed() const;
+    // Returns how many of the bytes that were sent the peer's system has not acknowledged yet.
+    virtual std::uint32_t bytes_under_way() const;
 
     // Returns the outermost socket, without a new reference.
     IAsynTcpSocket* get_socket() const { return socket_.get(); }
@@ -68,6 +70,9 @@ public:
 
     bool has_peer_closed() const override {
         return asyn_socket_device::has_peer_closed() || inner_->has_peer_closed();
+    }
+    std::uint32_t bytes_under_way() const override {
+        return asyn_socket_device::bytes_under_way() + inner_->bytes_under_way();
     }
 
     // Returns the inner device, which then outlives this one. The decorator must not be used afterwards.

@@ -85,6 +85,13 @@ std::optional<std::string> request_transport::peer_address() const {
     return sockaddr_ip_to_string(address);
 }
 
+std::uint32_t request_transport::time_stalled() {
+    const std::uint32_t now = platform::tick();
+    const std::uint32_t under_way = request_ && device_ ? device_->bytes_under_way() : 0;
+    if (request_ && std::exchange(request_->under_way, under_way) != under_way) last_activity_ = now;
+    return now - last_activity_;
+}
+
 void request_transport::start_request(const server_route& route, std::string body, reply_reader reply) {
     vorhelm_assert(!is_busy() && !(route.is_tls && route.has_http_proxy()));
     last_activity_ = platform::tick();
@@ -111,6 +118,7 @@ void request_transport::connect() {
         return check_started(request_->operation->post_complete());
     }
     device_ = make_device(route_, write_limit_.get());
+    if (!has_receive_timeout_) device_->set_option(-1);
     const server_address target =
         route_.has_http_proxy() ? server_address{route_.proxy.host, route_.proxy.port} : route_.server;
     check_started(device_->connect(target.host, target.port, *request_->operation, connect_priority));

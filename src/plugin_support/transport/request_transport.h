@@ -57,6 +57,10 @@ protected:
     // Writes draw on `write_limit`, unless it is null.
     explicit request_transport(com_ptr<ISpeedLimit> write_limit = nullptr);
 
+    // Lets a reply come as late as the derived class allows. Otherwise each receive also has the framework's
+    // timeout, 90 seconds.
+    void disable_receive_timeout() { has_receive_timeout_ = false; }
+
     // Starts a request on an idle transport: make_head() followed by the body.
     void start_request(const server_route& route, std::string body, reply_reader reply);
     // Drops any request and the connection, and calls on_failure.
@@ -71,8 +75,9 @@ protected:
     const server_route& route() const { return route_; }
     // Returns the dotted address at the other end of the connection, if it is known.
     std::optional<std::string> peer_address() const;
-    // Returns the tick at which a request last started or made progress.
-    std::uint32_t last_activity() const { return last_activity_; }
+    // Returns for how many milliseconds the request has made no progress. Bytes that were written still make
+    // some while the peer's system receives them; that is noticed from one call to the next.
+    std::uint32_t time_stalled();
 
     // Returns the bytes that precede the body. It is called when the connection stands.
     virtual std::string make_head() = 0;
@@ -95,6 +100,7 @@ private:
         std::size_t sent = 0;                   // of head and body
         std::size_t piece_start = 0;            // the part of head and body that is in the buffer
         std::size_t piece_end = 0;
+        std::uint32_t under_way = 0; // bytes at the last call of time_stalled
     };
 
     void connect();
@@ -109,6 +115,7 @@ private:
     void end_request();
 
     const com_ptr<ISpeedLimit> write_limit_;
+    bool has_receive_timeout_ = true;
     server_route route_;
     std::unique_ptr<asyn_socket_device> device_; // null without a connection
     std::optional<request> request_;

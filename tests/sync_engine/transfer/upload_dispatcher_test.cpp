@@ -1,10 +1,13 @@
 // Uploads against the storage service.
 #include "sync_engine/transfer/upload_rig.h"
 
+#include "peers/connection_threads.h"
 #include "peers/proxy_servers.h"
 #include "platform/files/file.h"
+#include "plugin_support/url/url_record.h"
 
 #include <gmock/gmock.h>
+#include <poll.h>
 #include <random>
 #include <ranges>
 
@@ -23,6 +26,43 @@ std::string bytes(std::size_t size, unsigned seed) {
     content += "end of " + std::to_string(seed);
     return content.substr(content.size() - size);
 }
+
+// A line to the file server on which 15 seconds pass for each 256 KiB that it carries there.
+class slow_line {
+public:
+    explicit slow_line(upload_rig& rig) : rig_(rig) {
+        parse_url(rig.server_url(), server_);
+        rig.run([&] { rig.log_in("http://127.0.0.1:" + std::to_string(line_.port()) + server_.path); });
+    }
+
+    std::size_t carried() const { return carried_; }
+
+private:
+    connection_threads::ending serve(int client) {
+        const int small = 1 << 16; // most bytes wait at the engine's end
+        ::setsockopt(client, SOL_SOCKET, SO_RCVBUF, &small, sizeof small);
+        const auto server = framework::connect_to_loopback(static_cast<std::uint16_t>(server_.port));
+        std::string piece;
+        const auto pass_on = [&](int from, int to) {
+            piece.resize(small);
+            piece.resize(std::max<ssize_t>(0, ::recv(from, piece.data(), piece.size(), 0)));
+            return !piece.empty() && ::send(to, piece.data(), piece.size(), MSG_NOSIGNAL) > 0;
+        };
+        for (pollfd ends[] = {{client, POLLIN, 0}, {server.get(), POLLIN, 0}}; ::poll(ends, 2, -1) > 0;) {
+            if (ends[1].revents && !pass_on(server.get(), client)) break;
+            if (!ends[0].revents) continue;
+            if (!pass_on(client, server.get())) break;
+            const std::size_t before = carried_.fetch_add(piece.size());
+            if (before >> 18 != (before + piece.size()) >> 18) rig_.skip(15'000);
+        }
+        return connection_threads::ending::close;
+    }
+
+    upload_rig& rig_;
+    plugin_support::url_record server_;
+    std::atomic<std::size_t> carried_ = 0;
+    connection_threads line_{[this](int client, std::size_t) { return serve(client); }};
+};
 
 TEST(uploads, send_only_the_chunks_that_the_service_lacks) {
     upload_rig rig;
@@ -67,6 +107,19 @@ TEST(uploads, arrive_in_spite_of_faults) {
         const std::set arrived{rig.next(), rig.next(), rig.next()};
         EXPECT_THAT(arrived, ElementsAre("uploaded a", "uploaded b", "uploaded c"));
     }
+}
+
+// The system takes most of the chunk at once, so the last write ends minutes before the answer comes.
+TEST(uploads, send_a_chunk_once_over_a_slow_line) {
+    upload_rig rig;
+    const slow_line line(rig);
+    rig.save("a", bytes(chunk, 1));
+    rig.submit({"a"});
+    rig.wait_for_sending();
+    while (rig.stored_chunks() == 0 && line.carried() < 2 * chunk)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10)); // only the line makes time pass
+    EXPECT_LT(line.carried(), 2 * chunk);
+    EXPECT_EQ(rig.next(), "uploaded a");
 }
 
 TEST(uploads, wait_for_a_proof_that_the_service_is_there) {

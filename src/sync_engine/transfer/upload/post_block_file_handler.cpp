@@ -11,6 +11,7 @@ namespace {
 constexpr std::uint32_t timer_stall = 304;
 constexpr std::uint32_t stall_period = 2'000;
 constexpr std::uint32_t longest_stall = 60'000;
+constexpr std::uint32_t most_doublings = 4;    // of that time, behind a proxy
 constexpr std::uint32_t longest_trust = 5'000; // in what is behind an HTTP proxy
 
 constexpr std::int32_t no_space_result = 10803;
@@ -56,6 +57,7 @@ void post_block_file_handler::on_chunk_read(read_result result, std::string data
     if (result != read_result::ok) return finish(result_of(result));
     // The proxy keeps our connection when it has to connect to the server anew.
     if (route().has_http_proxy() && platform::tick() - connected_ >= longest_trust) close_connection();
+    started_ = platform::tick();
     restart_timer(timer_stall, stall_period, true);
     std::vector<std::string> parameters = request_parameters(data.size());
     start_post(block_.path, std::move(data), std::move(parameters));
@@ -105,8 +107,15 @@ void post_block_file_handler::on_failure(const request_failure& failure) {
     finish(block_result::failed);
 }
 
+// A proxy may have taken the whole chunk and still be sending it over a slow line, which nothing shows. So
+// behind one the chunk may rest for as long as it has made progress before, and for longer at each retry.
 void post_block_file_handler::on_timeout(std::uint32_t timer_id) {
-    if (platform::tick() - last_activity() >= longest_stall) http_data_handler::on_timeout(timer_id);
+    const std::uint32_t stalled = time_stalled();
+    std::uint32_t patience = longest_stall;
+    if (route().has_proxy())
+        patience = std::max(longest_stall << std::min(file_->retries, most_doublings),
+                            platform::tick() - started_ - stalled);
+    if (stalled >= patience) http_data_handler::on_timeout(timer_id);
 }
 
 void post_block_file_handler::finish(block_result result) {

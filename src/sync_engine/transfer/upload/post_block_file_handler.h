@@ -37,7 +37,9 @@ class post_block_file_handler final : public http_data_handler {
 public:
     post_block_file_handler(server_address server, const http_context& context, chunk_reader& reader,
                             post_block_listener& listener)
-        : http_data_handler(std::move(server), context), reader_(reader), listener_(listener) {}
+        : http_data_handler(std::move(server), context), reader_(reader), listener_(listener) {
+        disable_receive_timeout(); // on_timeout ends what is stalled
+    }
 
     // Starts with a chunk of the file, which is at this path of the service. The handler must be idle.
     void send_block(upload_file& file, const std::u16string& path, block_item block);
@@ -62,6 +64,7 @@ private:
     upload_file* file_ = nullptr;
     block_item block_;
     std::shared_ptr<const bool> reading_; // exists while the chunk is read
+    std::uint32_t started_ = 0;           // the tick at which the request began
     std::uint32_t connected_ = 0;         // the tick at which a connection was last needed
 };
 
