@@ -26,7 +26,7 @@ void folder_sync::set_session() {
     const account_session& session = engine_.session;
     state_.set_url_index(engine_.stores.database.index_of_url(session.file_server_url()));
     uploads_.set_session(session.user_id(), session.session_id(), session.file_server_url());
-    downloads_.set_session(session.user_id(), session.session_id());
+    downloads_.set_session(session.user_id(), session.session_id(), session.file_server_url());
 }
 
 void folder_sync::pause() {
@@ -67,7 +67,7 @@ void folder_sync::on_scan_done() {
     std::vector<path_key> left_over; // changes of the service that the last run has not carried out
     for (const path_key& key : state_.tree().collect_subtree(state_.tree().root()))
         if (state_.tree().find(key)->server.state != server_state::none) left_over.push_back(key);
-    downloads_.add_path(left_over); // at once, since it deletes partial downloads that it does not need
+    downloads_.add_left_over(left_over); // at once, since it deletes partial downloads that it does not need
     remote_.add_pending_paths(left_over);
     start_parts();
     owner_.on_scan_done();

@@ -31,20 +31,26 @@ void download_reports::count_failure(const std::string& gcid, std::int32_t error
     add_failure(hex_encode(gcid), failed + static_cast<std::uint32_t>(error));
 }
 
-void download_reports::report_stalled(const download_task& task) {
+void download_reports::ask_reason(const download_task& task, std::function<void()> on_refused) {
     const plugin_support::url_record url = task.url();
     if (url.is_empty()) return;
     const server_address server{url.host, static_cast<std::uint16_t>(url.port)};
     download_error_listener& listener = *this;
-    requests_.push_back(std::make_unique<get_download_error>(server, http_, listener));
-    requests_.back()->request({url.path, hex_encode(task.content_id())});
+    questions_.push_back(
+        {std::make_unique<get_download_error>(server, http_, listener), std::move(on_refused)});
+    questions_.back().request->request({url.path, hex_encode(task.content_id())});
 }
 
 void download_reports::on_download_error(get_download_error& request, download_error_status status) {
     const bool is_answered = status == download_error_status::answered;
     add_failure(request.get_query().key,
                 stalled + (is_answered ? request.result() : static_cast<std::uint32_t>(status)));
-    std::erase_if(requests_, [&](const auto& each) { return each.get() == &request; });
+    const auto asked = std::ranges::find_if(
+        questions_, [&](const question& each) { return each.request.get() == &request; });
+    const std::function<void()> on_refused = std::move(asked->on_refused);
+    const bool is_refused = is_answered && request.result() != 0;
+    questions_.erase(asked);
+    if (is_refused) on_refused();
 }
 
 } // namespace halvesta

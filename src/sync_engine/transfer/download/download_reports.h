@@ -3,6 +3,7 @@
 #include "sync_engine/session/web/get_download_error.h"
 #include "sync_engine/transfer/download/download_task.h"
 
+#include <functional>
 #include <memory>
 
 namespace halvesta {
@@ -16,14 +17,20 @@ public:
     void count_verified(const std::string& gcid);
     void count_mismatch(const std::string& gcid);
     void count_failure(const std::string& gcid, std::int32_t error); // of the download service
-    // Asks the file server for the reason, and counts that.
-    void report_stalled(const download_task& task);
+    // Asks the file server why a download fails, and counts the answer. Calls `on_refused` if the server
+    // answers that it does not serve the content.
+    void ask_reason(const download_task& task, std::function<void()> on_refused);
 
 private:
+    struct question {
+        std::unique_ptr<get_download_error> request;
+        std::function<void()> on_refused;
+    };
+
     void on_download_error(get_download_error& request, download_error_status status) override;
 
     const http_context& http_;
-    std::vector<std::unique_ptr<get_download_error>> requests_; // under way
+    std::vector<question> questions_; // under way
 };
 
 } // namespace halvesta

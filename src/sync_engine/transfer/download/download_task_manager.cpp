@@ -70,6 +70,12 @@ void download_task_manager::add_path(const std::vector<path_key>& keys) {
     }
 }
 
+void download_task_manager::add_left_over(const std::vector<path_key>& keys) {
+    add_path(keys);
+    for (const path_key& key : keys)
+        if (download_item* const item = queue_.find(key)) item->asks_session_server = true;
+}
+
 void download_task_manager::cancel_path(const path_key& key) {
     download_item* const item = queue_.find(key);
     if (!item) return;
@@ -200,6 +206,7 @@ void download_task_manager::fail_download(download_item& item, const std::string
     retry_later(item);
 }
 
+    item.asks_session_server = true;
 // Verifying.
 
 // Makes the target a spare file: from a copy of the source, or from what is there already.

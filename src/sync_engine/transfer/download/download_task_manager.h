@@ -51,9 +51,10 @@ public:
     download_task_manager(const context& engine, listener& owner);
     ~download_task_manager() override;
 
-    // Sets the session of all later downloads, with its id in raw bytes. There are none before.
-    void set_session(std::uint64_t user_id, std::string session_id) {
-        downloads_.set_session(user_id, std::move(session_id));
+    // Sets the session of all later downloads, with its id in raw bytes and the URL of its file server. There
+    // are none before.
+    void set_session(std::uint64_t user_id, std::string session_id, std::string server_url) {
+        downloads_.set_session(user_id, std::move(session_id), std::move(server_url));
     }
     // Begins to work, or goes on after a pause. Add what was left from the last run within a few seconds:
     // unfinished downloads that nobody needs are deleted.
@@ -64,6 +65,8 @@ public:
     // Adds the service's versions of these paths. One that is here already goes on, unless it is outdated.
     void add_path(const std::vector<path_key>& keys);
     // The service has changed or removed the path again.
+    // Adds those that were left from the last run. The service may have moved since.
+    void add_left_over(const std::vector<path_key>& keys);
     void cancel_path(const path_key& key);
     // The local file's content is known now, or has changed.
     void on_local_change(const path_key& key);

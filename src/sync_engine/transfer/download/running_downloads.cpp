@@ -11,9 +11,10 @@ constexpr std::size_t max_large_downloads = 2;
 
 } // namespace
 
-void running_downloads::set_session(std::uint64_t user_id, std::string session_id) {
+void running_downloads::set_session(std::uint64_t user_id, std::string session_id, std::string server_url) {
     user_id_ = user_id;
     session_id_ = std::move(session_id);
+    server_url_ = std::move(server_url);
 }
 
 void running_downloads::start_next() {
@@ -40,8 +41,7 @@ std::size_t running_downloads::max_count() const {
 }
 
 bool running_downloads::start(download_item& item, const file_node& node) {
-    const auto url_index = static_cast<std::uint8_t>(node.server.url_index);
-    download_request request{.base_url = database_.url_of_index(url_index),
+    download_request request{.base_url = choose_server(item, node),
                              .content_id = item.gcid,
                              .size = item.size(),
                              .file_name = std::u16string(last_name(node.path)),
@@ -55,11 +55,29 @@ bool running_downloads::start(download_item& item, const file_node& node) {
     return item.task->start();
 }
 
+// Returns the URL of the file server to ask. If there is only one, the item no longer has a choice.
+std::string running_downloads::choose_server(download_item& item, const file_node& node) const {
+    std::string named = database_.url_of_index(static_cast<std::uint8_t>(node.server.url_index));
+    if (named.empty()) return server_url_;
+    if (named == server_url_ || server_url_.empty()) item.asks_session_server = false;
+    return item.asks_session_server ? server_url_ : named;
+}
+
+void running_downloads::ask_reason(const download_item& item) {
+    reports_.ask_reason(*item.task, [this, key = item.key(), is_session_server = item.asks_session_server] {
+        download_item* const refused = queue_.find(key);
+        if (refused && is_session_server) refused->asks_session_server = false;
+    });
+}
+
 void running_downloads::on_download_ended(download_task& task, const download_result& result) {
     download_item* const item = queue_.find_fetcher(task.content_id());
     vorhelm_assert(item && item->task.get() == &task);
+    if (!result.is_complete) {
+        reports_.count_failure(item->gcid, result.error);
+        if (item->asks_session_server) ask_reason(*item);
+    }
     item->task.reset();
-    if (!result.is_complete) reports_.count_failure(item->gcid, result.error);
     owner_.on_download_ended(*item, result);
 }
 
@@ -70,7 +88,7 @@ void running_downloads::check() {
             item->task.reset();
             queue_.hold(*item, download_state::failed);
         } else if (!item->task->check_alive()) {
-            reports_.report_stalled(*item->task);
+            ask_reason(*item);
             owner_.on_download_given_up(*item, "no progress");
         } else if (item->task->figures().speed > 0) {
             owner_.on_download_progress();

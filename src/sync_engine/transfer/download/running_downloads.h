@@ -8,6 +8,10 @@
 namespace halvesta {
 
 // Runs the downloads of a queue's items, a few at a time. Frame thread only.
+//
+// The service names a file server for each file, and one for the session. If the first fails, the second is
+// asked. The first may be an address that the service has left, and that is somebody else's by now; he would
+// get the session's id. So it is not asked again before the session's server has said that it lacks the file.
 class running_downloads final : private download_listener {
 public:
     // Each item that is started ends with one call, unless it is removed or `stop` is called first. It keeps
@@ -29,8 +33,9 @@ public:
         : http_(http), database_(database), spares_(spares), queue_(queue), reports_(reports), owner_(owner) {
     }
 
-    // Sets the session of all later downloads, with its id in raw bytes. There are none before.
-    void set_session(std::uint64_t user_id, std::string session_id);
+    // Sets the session of all later downloads, with its id in raw bytes and the URL of its file server. There
+    // are none before.
+    void set_session(std::uint64_t user_id, std::string session_id, std::string server_url);
 
     // Starts as many as may run at once.
     void start_next();
@@ -44,6 +49,8 @@ public:
 private:
     std::size_t max_count() const;
     bool start(download_item& item, const file_node& node);
+    std::string choose_server(download_item& item, const file_node& node) const;
+    void ask_reason(const download_item& item);
     void on_download_ended(download_task& task, const download_result& result) override;
 
     const http_context& http_;
@@ -55,6 +62,7 @@ private:
     listener& owner_;
     std::uint64_t user_id_ = 0;
     std::string session_id_;
+    std::string server_url_;
 };
 
 } // namespace halvesta

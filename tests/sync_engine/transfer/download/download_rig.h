@@ -78,7 +78,7 @@ public:
         std::regex_match(url, part, std::regex("(.*)gcid=.*&userid=(.*)&sessionid=(.*)"));
         run([&] {
             url_index_ = database_->index_of_url(part[1].str());
-            manager_->set_session(std::stoull(part[2]), hex_decode(part[3].str()));
+            manager_->set_session(std::stoull(part[2]), hex_decode(part[3].str()), part[1].str());
         });
     }
 
@@ -107,7 +107,7 @@ public:
                 keys.push_back(make_path_key(entry.path));
             }
             state_->store_server_changes(entries, 1);
-            manager_->add_path(keys);
+            is_left_over ? manager_->add_left_over(keys) : manager_->add_path(keys);
         });
     }
     void start() {
@@ -204,6 +204,7 @@ public:
     std::function<void()> on_download; // runs once, on the frame thread, right after a download has started
 
     // For `run`.
+    bool is_left_over = false; // whether an earlier run has heard of what is announced next
     download_task_manager& manager() { return *manager_; }
     proxy_settings& proxy() { return proxy_; }
     sync_state& state() { return *state_; }

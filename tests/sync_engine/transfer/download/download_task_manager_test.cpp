@@ -401,6 +401,29 @@ TEST(download_task_manager, goes_on_when_a_full_disk_has_room_again) {
     rig.next("downloaded 1");
 }
 
+// The old address may be somebody else's by now, and a download's URL holds the session's id.
+TEST(download_task_manager, asks_a_service_that_has_moved_at_its_new_address) {
+    const nginx_server old_address;
+    old_address.files().write("sample", "one");
+    download_rig rig;
+    rig.store({"one", "two"});
+    rig.use_server(old_address.url("sample?"));
+    rig.run([&] { rig.is_left_over = true; });
+    rig.download({{"/a", "one"}});
+    EXPECT_THAT(old_address.access_log(), IsEmpty());
+
+    // What the session's server lacks may still be where the service has said.
+    old_address.files().write("sample", "elsewhere");
+    rig.download({{"/b", "elsewhere"}});
+    EXPECT_EQ(rig.on_disk("/b"), "elsewhere");
+
+    // An address that the service has named in this run is tried first.
+    rig.use_server("http://127.0.0.1:1/f?");
+    rig.run([&] { rig.is_left_over = false; });
+    rig.download({{"/c", "two"}});
+    EXPECT_EQ(rig.on_disk("/c"), "two");
+}
+
 TEST(download_task_manager, asks_why_a_download_stalls_and_tries_again) {
     download_rig rig("--switch 'download delay 5000 x1'");
     rig.store({"one"});
