@@ -10,7 +10,7 @@ enum window_message_number : std::uint32_t {
     login_page_result = 1124,   // second: a sync_result; for the open log-in page or failure dialog
     sync_result_message = 1125, // second: a sync_result
     status_message = 1126,      // record: StatusRecord
-    file_notice_message = 1128,
+    file_notice_message = 1128, // record: notice_record
     sync_folder_missing = 1129, // the stored folder does not exist
     auth_code_message = 1130,
     path_changed_message = 1131,    // record: the path, a std::string

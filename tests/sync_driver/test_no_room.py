@@ -74,6 +74,7 @@ class FullDatabases(TeamTest):
             self.other.next_status()
         self.other.wait_for(lambda icon: icon == WARNING)
         (self.data / "filler").unlink()
+        self.other.driver.expect("notice", SPACE_FREE_AGAIN)
         self.team.rest()
         tree = self.team.expect_equal()
         self.assertEqual(sum(content is not FOLDER for content in tree.values()), 203)

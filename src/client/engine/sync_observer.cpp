@@ -48,9 +48,9 @@ HRESULT SyncObserver::OnFileNotice(notice_kind kind, std::int32_t reserved, cons
                                    const char16_t* message, const char16_t* path) {
     if (!EnableTaskbarTips) return S_OK;
     return catch_bad_alloc([&] {
-        LastNotice.set(
-            {static_cast<std::int32_t>(kind), reserved, text_of(title), text_of(message), text_of(path)});
-        post_window_message(MainWindowHandle, {.number = file_notice_message});
+        const notice_record notice{static_cast<std::int32_t>(kind), reserved, text_of(title),
+                                   text_of(message), text_of(path)};
+        post_window_message(MainWindowHandle, {.number = file_notice_message, .record = notice});
     });
 }
 
@@ -87,7 +87,6 @@ HRESULT SyncObserver::OnDatabaseError() {
 
 HRESULT SyncObserver::OnNotifyText(const char16_t* text) {
     return catch_bad_alloc([&] {
-        LastNotice.set({.kind = notice_record::cannot_sync});
         NotifyText.set(text_of(text));
         post_window_message(MainWindowHandle, {.number = notify_text_message});
     });

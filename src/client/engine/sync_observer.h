@@ -77,7 +77,6 @@ public:
     shared_record<sync_result_record> LastSyncResult;
     shared_record<StatusRecord> LastStatus;
     shared_record<space_info> SpaceInfo;
-    shared_record<notice_record> LastNotice;
     shared_record<auth_code_info> AuthCodeInfo;
     shared_record<transfer_state> TransferState;
     shared_record<std::string> NotifyText;

@@ -19,7 +19,6 @@ public:
     ~desktop_notification() override;
 
     void SetTexts(const QString& title, const QString& body) override;
-    QString title() const override { return title_; }
     void Hide() override;
 
 private Q_SLOTS:

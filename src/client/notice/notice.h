@@ -18,7 +18,6 @@ public:
     // Shows the notice with these texts, or replaces those of one that is shown. That does not change its
     // time.
     virtual void SetTexts(const QString& title, const QString& body) = 0;
-    virtual QString title() const = 0;
     // Ends the notice at once.
     virtual void Hide() = 0;
 

@@ -18,7 +18,6 @@ public:
     explicit CTaskbarNotifyWnd(int stay_time);
 
     void SetTexts(const QString& title, const QString& body) override;
-    QString title() const override { return windowTitle(); }
     void Hide() override;
 
 private:

@@ -4,10 +4,9 @@
 #include "client/notice/desktop_notification.h"
 #include "client/notice/full_screen.h"
 #include "client/notice/notify_window.h"
-#include "client/text/locale.h"
 
 #include <QGuiApplication>
-#include <algorithm>
+#include <map>
 #include <vector>
 
 namespace client {
@@ -34,27 +33,23 @@ public:
 
     bool ShowTaskbarNotify(const QString& title, const QString& body, int milliseconds, bool can_open) {
         if (IsFullScreenAppRunning()) return false;
-        notice* shown = nullptr;
-        if (milliseconds == until_closed) {
-            constexpr int disk_full = 283, no_space = 284;
-            if (find(LoadLocaleString(no_space)) || find(LoadLocaleString(disk_full))) return false;
-            shown = open(milliseconds);
-        } else {
-            shown = GetSharedNotifyWnd(milliseconds);
-        }
+        notice* const shown = GetSharedNotifyWnd(milliseconds);
         if (!shown) return false;
-        shown->SetTexts(title, body);
-        shown->clicked = nullptr;
-        if (can_open)
-            shown->clicked = [this, stays = milliseconds == until_closed] {
-                platform::post_window_message(windows_.MainWindowHandle,
-                                              {.number = notice_clicked, .first = stays});
-            };
+        set(*shown, title, body, can_open);
         return true;
     }
 
-    void close(const QString& title) {
-        if (notice* const shown = find(title)) shown->Hide();
+    void show_until_closed(const std::string& cause, const QString& title, const QString& body,
+                           bool can_open) {
+        if (IsFullScreenAppRunning() || staying_.contains(cause)) return;
+        notice* const shown = open(notice::until_closed);
+        if (!shown) return;
+        staying_.emplace(cause, shown);
+        set(*shown, title, body, can_open);
+    }
+
+    void close(const std::string& cause) {
+        if (const auto found = staying_.find(cause); found != staying_.end()) found->second->Hide();
     }
 
 private:
@@ -69,20 +64,27 @@ private:
         if (!shown) return nullptr;
         shown->ended = [this, shown] {
             std::erase(open_, shown);
+            std::erase_if(staying_, [&](const auto& each) { return each.second == shown; });
             if (shown == SharedNotifyWnd_) SharedNotifyWnd_ = nullptr;
         };
         open_.push_back(shown);
         return shown;
     }
 
-    notice* find(const QString& title) const {
-        const auto found = std::ranges::find(open_, title, &notice::title);
-        return found == open_.end() ? nullptr : *found;
+    void set(notice& shown, const QString& title, const QString& body, bool can_open) const {
+        shown.SetTexts(title, body);
+        shown.clicked = nullptr;
+        if (can_open)
+            shown.clicked = [this, stays = &shown != SharedNotifyWnd_] {
+                platform::post_window_message(windows_.MainWindowHandle,
+                                              {.number = notice_clicked, .first = stays});
+            };
     }
 
     const SyncObserver& windows_;
     std::vector<notice*> open_;
-    notice* SharedNotifyWnd_ = nullptr; // one of them, or null
+    std::map<std::string, notice*> staying_; // some of them, by cause
+    notice* SharedNotifyWnd_ = nullptr;      // one of them, or null
 };
 
 taskbar_notices::taskbar_notices(const SyncObserver& windows)
@@ -95,8 +97,13 @@ bool taskbar_notices::ShowTaskbarNotify(const QString& title, const QString& bod
     return own_->ShowTaskbarNotify(title, body, milliseconds, can_open);
 }
 
-void taskbar_notices::close(const QString& title) {
-    own_->close(title);
+void taskbar_notices::show_until_closed(const std::string& cause, const QString& title, const QString& body,
+                                        bool can_open) {
+    own_->show_until_closed(cause, title, body, can_open);
+}
+
+void taskbar_notices::close(const std::string& cause) {
+    own_->close(cause);
 }
 
 } // namespace client

@@ -102,7 +102,10 @@ void CQuickmereDlg::on_message(const platform::window_message& message) {
     case status_message:
         if (const auto* const status = std::any_cast<StatusRecord>(&message.record)) OnStatus(*status);
         return;
-    case file_notice_message: return notices_.OnFileNotice();
+    case file_notice_message:
+        if (const auto* const notice = std::any_cast<notice_record>(&message.record))
+            notices_.OnFileNotice(*notice);
+        return;
     case sync_folder_missing:
         if (!dialogs_.is_user_logging_in()) dialogs_.open_missing_folder();
         return;

@@ -23,53 +23,53 @@ constexpr std::int32_t number(notice_kind kind) {
 
 } // namespace
 
-void user_notices::OnFileNotice() {
-    const notice_record notice = program_.observer->LastNotice.get();
+void user_notices::OnFileNotice(const notice_record& notice) {
     const auto is = [&](notice_kind kind) { return notice.kind == number(kind) && notice.value == 0; };
     const QString title = to_qstring(notice.title);
-    if (is(notice_kind::quota_cleared)) return program_.notices.close(title);
-
     QString body = to_qstring(notice.body);
-    if (is(notice_kind::disk_full)) // it begins with a drive letter
-        body.replace(0, 1, shown_path(program_.CurrentSyncFolder));
-    const bool stays = is(notice_kind::space_short) || is(notice_kind::disk_full);
-    show(title, body, stays ? taskbar_notices::until_closed : notice_time, notice);
+    // A lack of space stays on the screen until it is over. It is that of a disk if there is a path.
+    if (is(notice_kind::quota_cleared)) return program_.notices.close(notice.path);
+    if (is(notice_kind::disk_full)) {
+        body.replace(0, 1, shown_path(notice.path)); // in place of a drive letter
+        program_.notices.show_until_closed(notice.path, title, body, /*can_open=*/false);
+    } else if (is(notice_kind::space_short)) {
+        program_.notices.show_until_closed(notice.path, title, body);
+    } else {
+        show(title, body, notice);
+    }
 }
 
 void user_notices::on_notify_text() {
     const std::string text = program_.observer->NotifyText.get();
     if (text.empty()) return;
-    show(LoadLocaleString(text_id::cannot_sync_title), to_qstring(text), notice_time,
+    show(LoadLocaleString(text_id::cannot_sync_title), to_qstring(text),
          {.kind = notice_record::cannot_sync});
 }
 
 void user_notices::show_already_running() {
-    show(LoadLocaleString(shared_text::notice_title), LoadLocaleString(text_id::already_running), notice_time,
-         {});
+    show(LoadLocaleString(shared_text::notice_title), LoadLocaleString(text_id::already_running), {});
 }
 
 void user_notices::show_message(const QString& text) {
     show(LoadLocaleString(shared_text::notice_title), FormatLocaleString(text_id::message, {text}),
-         notice_time, {.kind = notice_record::from_outside});
+         {.kind = notice_record::from_outside});
 }
 
 void user_notices::OnNotifyClicked(bool stays) const {
-    const notice_record& notice = stays ? staying_ : passing_;
-    if (notice.value != 0) return;
-    switch (notice.kind) {
+    if (stays) return pages_.open("nospace");
+    if (passing_.value != 0) return;
+    switch (passing_.kind) {
     case 0:
     case 1:
     case number(notice_kind::file_downloaded):
-    case number(notice_kind::files_downloaded): return open_and_select(notice.path);
-    case number(notice_kind::space_short): return pages_.open("nospace");
+    case number(notice_kind::files_downloaded): return open_and_select(passing_.path);
     case notice_record::cannot_sync: return pages_.open("dirfail");
     case notice_record::from_outside: return pages_.open_forum();
     }
 }
 
-void user_notices::show(const QString& title, const QString& body, int milliseconds, notice_record notice) {
-    if (program_.notices.ShowTaskbarNotify(title, body, milliseconds))
-        (milliseconds == taskbar_notices::until_closed ? staying_ : passing_) = std::move(notice);
+void user_notices::show(const QString& title, const QString& body, notice_record notice) {
+    if (program_.notices.ShowTaskbarNotify(title, body, notice_time)) passing_ = std::move(notice);
 }
 
 } // namespace client

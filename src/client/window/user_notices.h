@@ -10,7 +10,7 @@ class user_notices {
 public:
     user_notices(program& owner, const web_pages& pages) : program_(owner), pages_(pages) {}
 
-    void OnFileNotice();   // shows LastNotice
+    void OnFileNotice(const notice_record& notice);
     void on_notify_text(); // shows NotifyText: what cannot be synced
     void show_already_running();
     void show_message(const QString& text); // from another program
@@ -19,12 +19,11 @@ public:
 
 private:
     // `notice` says what a click does.
-    void show(const QString& title, const QString& body, int milliseconds, notice_record notice);
+    void show(const QString& title, const QString& body, notice_record notice);
 
     program& program_;
     const web_pages& pages_;
-    // What the user sees now. LastNotice may be a later one.
-    notice_record staying_, passing_;
+    notice_record passing_; // the last one that does not stay
 };
 
 } // namespace client

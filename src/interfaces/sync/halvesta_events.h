@@ -26,8 +26,8 @@ enum class notice_kind : std::int32_t {
     file_removed = 4, // here, because it was removed on the service
     files_removed = 5,
     space_short = 6,   // in the account
-    disk_full = 7,     // the message begins with a drive letter, for the program to replace
-    quota_cleared = 8, // the account has space again
+    disk_full = 7,     // the message begins with a drive letter, for the program to replace by the path
+    quota_cleared = 8, // the account has space again or, with a path, that full disk
 };
 
 enum class auth_result : std::int32_t { ok = 140, failed = 141, timed_out = 142, server_error = 143 };

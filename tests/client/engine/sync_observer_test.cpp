@@ -51,11 +51,13 @@ TEST_F(sync_observer, keeps_the_last_values_and_posts_a_message_for_each_event) 
     observer_->OnStatus(status_kind::logged_in, status_icon::working, text_.get());
     observer_->OnStatus(status_kind::logged_in, status_icon::paused, title.get());
     observer_->OnPathChanged(path.get());
+    observer_->OnFileNotice(notice_kind::file_downloaded, 0, title.get(), text_.get(), path.get());
     const auto messages = main_.take();
-    ASSERT_EQ(messages.size(), 3);
+    ASSERT_EQ(messages.size(), 4);
     EXPECT_EQ(std::any_cast<StatusRecord>(messages[0].record).text, expected_text_);
     EXPECT_EQ(std::any_cast<StatusRecord>(messages[1].record).icon, status_icon::paused);
     EXPECT_EQ(std::any_cast<std::string>(messages[2].record), "C:\\Norvek\\a");
+    EXPECT_EQ(std::any_cast<notice_record>(messages[3].record).body, expected_text_);
     EXPECT_EQ(observer_->LastStatus.get().text, "title");
 
     observer_->OnSpaceInfo(5'000'000'000, 10'000'000'000);
@@ -65,22 +67,17 @@ TEST_F(sync_observer, keeps_the_last_values_and_posts_a_message_for_each_event) 
     const auth_code_info code = observer_->AuthCodeInfo.get();
     EXPECT_EQ(code.session_id + code.code + std::to_string(code.user_id), "1F2E1099511627776");
     observer_->OnDatabaseError();
-    observer_->OnFileNotice(notice_kind::file_downloaded, 0, title.get(), text_.get(), path.get());
-    EXPECT_EQ(observer_->LastNotice.get().path, "C:\\Norvek\\a");
     observer_->OnNotifyText(path.get());
-    EXPECT_EQ(observer_->LastNotice.get().kind, notice_record::cannot_sync);
     EXPECT_EQ(observer_->NotifyText.get(), "C:\\Norvek\\a");
     observer_->OnTransferState(1, text_.get(), 7, 0, 0);
     EXPECT_EQ(observer_->TransferState.get().text, expected_text_);
-    EXPECT_THAT(main_.take_numbers(),
-                ElementsAre(space_info_message, auth_code_message, auth_code_message, database_error_message,
-                            file_notice_message, notify_text_message));
+    EXPECT_THAT(main_.take_numbers(), ElementsAre(space_info_message, auth_code_message, auth_code_message,
+                                                  database_error_message, notify_text_message));
 }
 
 TEST_F(sync_observer, drops_file_notices_that_the_user_has_turned_off) {
     observer_->EnableTaskbarTips = false;
     observer_->OnFileNotice(notice_kind::disk_full, 0, text_.get(), text_.get(), text_.get());
-    EXPECT_EQ(observer_->LastNotice.get().title, "");
     EXPECT_THAT(main_.take(), IsEmpty());
 }
 

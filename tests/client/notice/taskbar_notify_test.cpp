@@ -79,22 +79,22 @@ TEST_F(notices, are_clicked_for_the_main_window) {
     EXPECT_THAT(titles(), IsEmpty());
 }
 
-TEST_F(notices, that_stay_are_shown_once_while_space_is_short) {
-    constexpr int stay = taskbar_notices::until_closed;
-    const QString no_space = LoadLocaleString(284);
-    ASSERT_FALSE(no_space.isEmpty());
-    EXPECT_TRUE(shown.ShowTaskbarNotify("other", "0", stay));
-    EXPECT_TRUE(shown.ShowTaskbarNotify(no_space, "1", stay));
-    EXPECT_FALSE(shown.ShowTaskbarNotify(no_space, "2", stay));
-    EXPECT_FALSE(shown.ShowTaskbarNotify("other", "3", stay));
+TEST_F(notices, that_stay_are_shown_once_for_each_cause) {
+    shown.show_until_closed("a disk", "first", "1");
+    shown.show_until_closed("another", "second", "2");
+    shown.show_until_closed("a disk", "third", "3");
     EXPECT_TRUE(shown.ShowTaskbarNotify("timed", "4", 600'000));
     ASSERT_TRUE(run_until_shown("4"));
-    EXPECT_THAT(titles(), UnorderedElementsAre("other", no_space.toStdString(), "timed"));
+    EXPECT_THAT(titles(), UnorderedElementsAre("first", "second", "timed"));
 
     shown.close("unknown");
-    shown.close(no_space);
-    EXPECT_THAT(titles(), UnorderedElementsAre("other", "timed"));
-    EXPECT_TRUE(shown.ShowTaskbarNotify(no_space, "5", stay));
+    shown.close("a disk");
+    EXPECT_THAT(titles(), UnorderedElementsAre("second", "timed"));
+    text_of("2")->click();
+    platform::dispatch_messages();
+    EXPECT_THAT(messages, ElementsAre(notice_clicked));
+    shown.show_until_closed("another", "second again", "5");
+    EXPECT_TRUE(run_until_shown("5"));
 }
 
 } // namespace

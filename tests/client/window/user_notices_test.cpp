@@ -41,13 +41,19 @@ protected:
     }
 };
 
-TEST_F(user_notices, name_the_sync_folder_in_place_of_a_drive) {
-    raise(notice_kind::disk_full, u"C is full");
-    const std::string text = folder.native().string() + " is full";
-    EXPECT_TRUE(text_of(text));
-    engine->raise(&IHalvestaEvents::OnFileNotice, notice_kind::quota_cleared, 0, unique_bstr(u"title").get(),
-                  nullptr, nullptr);
-    EXPECT_TRUE(run_until([&] { return !text_of(text); }));
+TEST_F(user_notices, tell_of_each_lack_of_space_until_it_is_over) {
+    const std::vector<std::string> texts{folder.native().string() + " is full",
+                                         folder.native().string() + "/data is full", "too little"};
+    const std::vector<std::string> paths{folder.path(), folder.path("data"), ""};
+    raise(notice_kind::disk_full, u"C is full", paths[0]);
+    raise(notice_kind::disk_full, u"C is full", paths[1]);
+    raise(notice_kind::space_short, u"too little");
+    for (const std::string& text : texts) EXPECT_TRUE(text_of(text)) << text;
+    for (std::size_t i = 0; i < texts.size(); ++i) {
+        raise(notice_kind::quota_cleared, u"", paths[i]);
+        EXPECT_TRUE(run_until([&] { return !text_of(texts[i]); }));
+        for (std::size_t other = i + 1; other < texts.size(); ++other) EXPECT_TRUE(text_of(texts[other]));
+    }
 }
 
 // The notice about the space stays on the screen beside the others.

@@ -20,6 +20,7 @@ public:
     // account's. Returns false if that fails, and then no account is open.
     bool open(const file_path& folder);
     bool is_open() const { return database_.is_open(); }
+    const file_path& folder() const { return folder_; } // of the account that was opened last
 
     // Forgets all that has been synced. Returns false if that cannot be stored.
     bool forget_journal() { return database_.clear_journal(); }

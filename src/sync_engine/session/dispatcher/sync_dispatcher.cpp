@@ -158,13 +158,20 @@ void sync_dispatcher::on_commit_ended(bool wants_ping) {
 }
 
 void sync_dispatcher::on_disk_full() {
-    if (!std::exchange(has_reported_full_disk_, true)) notices_.notify_disk_full(u"/");
+    database_disk_.note_full(account_.folder());
+    notices_.notify_disk_full(account_.folder());
+}
+
+void sync_dispatcher::check_database_disk() {
+    if (!database_disk_.has_room_again()) return;
+    notices_.notify_disk_has_room(database_disk_.folder());
+    updates_.send_ping(); // its answer may be one that could not be carried out
 }
 
 void sync_dispatcher::on_timeout(std::uint32_t timer_id) {
     switch (timer_id) {
     case timer_ping: return updates_.send_ping();
-    case timer_status: return update_status();
+    case timer_status: check_database_disk(); return update_status();
     case timer_statistics: return statistics_.report_periodically();
     case timer_network: online_ = !no_network_listed(); return;
     case timer_transfers: return refresh_transfer_list();
@@ -187,6 +194,7 @@ void sync_dispatcher::update_status() {
                            .paused = paused_,
                            .updating = updates_.update_in_flight()};
     if (sync_) sync_->describe(progress);
+    progress.blocked |= database_disk_.is_full();
     progress.idle = progress.idle && !progress.updating;
     // Pings are also late on a slow line that is full of files.
     const bool are_files_moving = progress.downloads.speed + progress.uploads.speed > 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sync_engine/session/dispatcher/account_registration.h"
+#include "sync_engine/session/dispatcher/database_disk.h"
 #include "sync_engine/session/dispatcher/engine_stores.h"
 #include "sync_engine/session/dispatcher/session_statistics.h"
 #include "sync_engine/session/dispatcher/speed_limits.h"
@@ -71,6 +72,7 @@ private:
     void set_space(std::uint64_t total, std::uint64_t used) override;
     void on_database_error() override { events_.FireDatabaseError(); }
     void on_disk_full() override;
+    void check_database_disk();
     void count_stat_code(std::int32_t code) override { halvesta::count_stat_code(code); }
     void on_timeout(std::uint32_t timer_id) override;
 
@@ -79,7 +81,7 @@ private:
 
     bool online_ = true;
     bool paused_ = false;
-    bool has_reported_full_disk_ = false; // that of the account's stores
+    database_disk database_disk_;
 
     status_reporter status_;
     user_notices notices_;

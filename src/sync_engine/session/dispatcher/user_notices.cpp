@@ -1,9 +1,22 @@
 #include "sync_engine/session/dispatcher/user_notices.h"
 
+#include "platform/files/volume.h"
 #include "sync_engine/base/numbers.h"
 #include "sync_engine/session/texts/display_texts.h"
 
+#include <algorithm>
+
 namespace halvesta {
+namespace {
+
+bool is_same_volume(const file_path& a, const file_path& b) {
+    const auto one = platform::get_volume_info(a.utf8()), other = platform::get_volume_info(b.utf8());
+    // Some file systems have no serial number.
+    return one && other && one->serial_number == other->serial_number &&
+           one->total_space == other->total_space;
+}
+
+} // namespace
 
 bool user_notices::throttle::pass() {
     const std::uint64_t now = platform::tick64();
@@ -55,13 +68,27 @@ void user_notices::notify_space_short(std::uint64_t waiting_files, std::uint64_t
     events_.FireFileNotice(notice_kind::space_short, text(text_id::space_title), message, u"");
 }
 
-void user_notices::notify_disk_full(std::u16string_view path) {
-    events_.FireFileNotice(notice_kind::disk_full, text(text_id::space_title),
-                           std::u16string(path.substr(0, 1)) + text(text_id::disk_full), u"");
-}
-
 void user_notices::notify_quota_cleared() {
     events_.FireFileNotice(notice_kind::quota_cleared, text(text_id::space_title), u"", u"");
+}
+
+void user_notices::notify_disk_full(const file_path& folder) {
+    if (std::ranges::find(full_disks_, folder, &full_disk::folder) != full_disks_.end()) return;
+    const auto known = std::ranges::find_if(
+        full_disks_, [&](const full_disk& disk) { return is_same_volume(disk.folder, folder); });
+    if (known != full_disks_.end()) return full_disks_.push_back({folder, known->named});
+    full_disks_.push_back({folder, folder});
+    events_.FireFileNotice(notice_kind::disk_full, text(text_id::space_title),
+                           folder.text().substr(0, 1) + text(text_id::disk_full), folder.text());
+}
+
+void user_notices::notify_disk_has_room(const file_path& folder) {
+    const auto found = std::ranges::find(full_disks_, folder, &full_disk::folder);
+    if (found == full_disks_.end()) return;
+    const file_path named = found->named;
+    full_disks_.erase(found);
+    if (std::ranges::find(full_disks_, named, &full_disk::named) == full_disks_.end())
+        events_.FireFileNotice(notice_kind::quota_cleared, text(text_id::space_title), u"", named.text());
 }
 
 } // namespace halvesta

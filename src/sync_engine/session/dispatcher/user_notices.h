@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sync_engine/base/files/file_path.h"
 #include "sync_engine/session/engine/engine_events.h"
 #include "sync_engine/session/texts/locale_module.h"
 
@@ -8,8 +9,9 @@
 namespace halvesta {
 
 // Words and raises the notices that the program shows as pop-ups. Downloads and removals are each announced
-// at most once a minute, and a lack of space once in 30 minutes; notices in between are dropped. Paths are
-// full local paths. Frame thread only.
+// at most once a minute, and a lack of space once in 30 minutes; notices in between are dropped. A full disk
+// is announced once until it has room again, whatever folders are on it. Paths are full local paths. Frame
+// thread only.
 class user_notices {
 public:
     user_notices(engine_events& events, const locale_module& locale) : events_(events), locale_(locale) {}
@@ -22,9 +24,10 @@ public:
     void set_quota(std::uint64_t bytes) { quota_ = bytes; } // of the account
     // Tells of the files that wait because the account is full.
     void notify_space_short(std::uint64_t waiting_files, std::uint64_t waiting_bytes);
-    // Names the drive of a download that failed because its disk is full.
-    void notify_disk_full(std::u16string_view path);
     void notify_quota_cleared();
+    // The folder's disk is too full to go on.
+    void notify_disk_full(const file_path& folder);
+    void notify_disk_has_room(const file_path& folder);
 
     void notify_text(std::u16string_view text) { events_.FireNotifyText(text); }
 
@@ -40,6 +43,11 @@ private:
         std::optional<std::uint64_t> last_tick_;
     };
 
+    struct full_disk {
+        file_path folder; // that is on it
+        file_path named;  // in the notice that tells of this disk
+    };
+
     std::u16string text(text_id id) const { return locale_.load_string(id); }
     std::u16string about_file(std::u16string_view path) const;
     std::u16string about_files(std::uint64_t count) const;
@@ -47,6 +55,7 @@ private:
     engine_events& events_;
     const locale_module& locale_;
     std::uint64_t quota_ = 0;
+    std::vector<full_disk> full_disks_;
     throttle downloads_{60'000};
     throttle removals_{60'000};
     throttle space_{30 * 60'000};

@@ -103,10 +103,6 @@ void folder_sync::notify_downloaded(const path_key& last, std::uint64_t count) {
         engine_.notices.notify_files_downloaded(local_path_of(last), count);
 }
 
-void folder_sync::notify_disk_full(const path_key& key) {
-    engine_.notices.notify_disk_full(local_path_of(key));
-}
-
 void folder_sync::on_space_short(const uploaded_file& file) {
     state_.mark_node_error(file.key, file.action_id);
     commits_.notify_space_short();

@@ -98,7 +98,8 @@ private:
 
     void look_at(const path_key& key) override { changes_.look_at(key); }
     void notify_downloaded(const path_key& last, std::uint64_t count) override;
-    void notify_disk_full(const path_key& key) override;
+    void notify_disk_full() override { engine_.notices.notify_disk_full(folder_.root()); }
+    void notify_disk_has_room() override { engine_.notices.notify_disk_has_room(folder_.root()); }
     void notify_problem(const std::u16string& path) override {
         problems_.notify(text_id::not_installed, path);
     }

@@ -80,7 +80,6 @@ void download_task_manager::cancel_path(const path_key& key) {
     download_item* const item = queue_.find(key);
     if (!item) return;
     remove(*item);
-    clear_disk_full(); // it may have been the one that was too large
     finish_if_empty();
 }
 
@@ -92,14 +91,18 @@ void download_task_manager::on_local_change(const path_key& key) {
 }
 
 void download_task_manager::on_timeout(std::uint32_t timer_id) {
-    if ((items_.empty() && !has_leftovers_) || !engine_.root.is_present()) return;
+    const bool is_idle = items_.empty() && !has_leftovers_ && !is_disk_full_notified_;
+    if (is_idle || !engine_.root.is_present()) return;
     switch (timer_id) {
     case timer_downloads:
         queue_.begin_period();
         if (has_leftovers_) delete_leftovers();
         downloads_.start_next();
         break;
-    case timer_check: downloads_.check(); break;
+    case timer_check:
+        downloads_.check();
+        check_room();
+        break;
     case timer_examine: examine_items(); break;
     case timer_install: install_ready(); break;
     }
@@ -187,10 +190,10 @@ file_path download_task_manager::find_source(const download_item& item) {
 void download_task_manager::on_download_ended(download_item& item, const download_result& result) {
     if (result.is_complete) {
         prepare(item, {}, result.path);
-        clear_disk_full();
+        note_room(item);
     } else {
         fail_download(item, "error " + std::to_string(result.error));
-        if (result.error == download_result::disk_full) set_disk_full(item);
+        if (result.error == download_result::disk_full) note_disk_full(item);
         const file_node* const node = queue_.find_node(item);
         if (result.is_refused_by_volume() && node && engine_.root.is_present()) tell_problem(item, *node);
     }
@@ -203,10 +206,10 @@ void download_task_manager::fail_download(download_item& item, const std::string
     if (std::exchange(item.failure, reason) != reason && node)
         platform::write_debug_text("the download of " + platform::to_utf8(node->path) +
                                    " has failed: " + reason);
+    item.asks_session_server = true;
     retry_later(item);
 }
 
-    item.asks_session_server = true;
 // Verifying.
 
 // Makes the target a spare file: from a copy of the source, or from what is there already.
@@ -232,9 +235,9 @@ void download_task_manager::on_prepared(const path_key& key, const spare_file_or
     case spare_file_result::ready:
         reports_.count_verified(item.gcid);
         set_ready(item, made.file);
-        return clear_disk_full();
+        return note_room(item);
     case spare_file_result::source_missing: return queue_.set_state(item, download_state::queued);
-    case spare_file_result::disk_full: retry_later(item); return set_disk_full(item);
+    case spare_file_result::disk_full: retry_later(item); return note_disk_full(item);
     case spare_file_result::wrong_content:
         reports_.count_mismatch(item.gcid);
         if (engine_.root.is_present()) platform::delete_file(order.target.utf8());
@@ -353,7 +356,7 @@ void download_task_manager::report_problem(download_item& item, const file_node&
     if (!item.spare) queue_.end_fetch(item);
     retry_later(item);
     if (!engine_.root.is_present()) return; // which explains everything
-    if (error == platform::disk_full) return set_disk_full(item);
+    if (error == platform::disk_full) return note_disk_full(item);
     tell_problem(item, node);
 }
 
@@ -363,18 +366,35 @@ void download_task_manager::tell_problem(download_item& item, const file_node& n
     if (!std::exchange(item.is_problem_told, true)) owner_.notify_problem(node.path);
 }
 
-void download_task_manager::set_disk_full(const download_item& item) {
-    if (!std::exchange(is_disk_full_, true)) owner_.notify_disk_full(item.key());
+void download_task_manager::note_disk_full(const download_item& item) {
+    is_disk_full_ = true;
+    without_room_.insert(item.key());
+    if (!std::exchange(is_disk_full_notified_, true)) owner_.notify_disk_full();
 }
 
-void download_task_manager::clear_disk_full() {
-    if (std::exchange(is_disk_full_, false)) owner_.notify_quota_cleared();
+void download_task_manager::note_room(const download_item& item) {
+    is_disk_full_ = false;
+    without_room_.erase(item.key());
+    end_disk_full_notice();
+}
+
+// A path needs no room once the service has removed it. One that has changed there is soon queued again.
+void download_task_manager::check_room() {
+    std::erase_if(without_room_, [&](const path_key& key) {
+        const file_node* const node = engine_.state.tree().find(key);
+        return !node || node->server.state != server_state::changed;
+    });
+    end_disk_full_notice();
+}
+
+void download_task_manager::end_disk_full_notice() {
+    if (without_room_.empty() && std::exchange(is_disk_full_notified_, false)) owner_.notify_disk_has_room();
 }
 
 void download_task_manager::finish_if_empty() {
     if (!items_.empty()) return;
     contents_.clear();
-    clear_disk_full();
+    is_disk_full_ = false;
     installer_.forget_placed();
     if (const std::uint64_t count = std::exchange(done_count_, 0))
         owner_.notify_downloaded(last_done_, count);

@@ -28,8 +28,9 @@ public:
         virtual void look_at(const path_key& key) = 0;
         // All paths are done: `count` of them, since the last time.
         virtual void notify_downloaded(const path_key& last, std::uint64_t count) = 0;
-        virtual void notify_disk_full(const path_key& key) = 0;
-        virtual void notify_quota_cleared() = 0; // there is room again
+        // The sync folder's disk has no room for some files. The other call follows once none waits for room.
+        virtual void notify_disk_full() = 0;
+        virtual void notify_disk_has_room() = 0;
         // Something keeps this path, as the service names it, from being installed. It is tried again.
         virtual void notify_problem(const std::u16string& path) = 0;
 
@@ -64,9 +65,9 @@ public:
 
     // Adds the service's versions of these paths. One that is here already goes on, unless it is outdated.
     void add_path(const std::vector<path_key>& keys);
-    // The service has changed or removed the path again.
     // Adds those that were left from the last run. The service may have moved since.
     void add_left_over(const std::vector<path_key>& keys);
+    // The service has changed or removed the path again.
     void cancel_path(const path_key& key);
     // The local file's content is known now, or has changed.
     void on_local_change(const path_key& key);
@@ -91,7 +92,7 @@ private:
     void on_download_given_up(download_item& item, const std::string& reason) override {
         fail_download(item, reason);
     }
-    void on_download_progress() override { clear_disk_full(); }
+    void on_download_progress(const download_item& item) override { note_room(item); }
     void fail_download(download_item& item, const std::string& reason);
 
     void prepare(download_item& item, const file_path& source, const file_path& target);
@@ -110,14 +111,18 @@ private:
     void retry_later(download_item& item);
     void report_problem(download_item& item, const file_node& node, std::uint32_t error = 0);
     void tell_problem(download_item& item, const file_node& node);
-    void set_disk_full(const download_item& item);
-    void clear_disk_full();
+    void note_disk_full(const download_item& item);
+    void note_room(const download_item& item);
+    void check_room();
+    void end_disk_full_notice();
     void finish_if_empty();
     void delete_leftovers();
 
     const context engine_;
     listener& owner_;
-    bool is_disk_full_ = false;
+    bool is_disk_full_ = false;          // at the last attempt, so the next one waits for its timer
+    bool is_disk_full_notified_ = false; // until none of the next is left
+    std::unordered_set<path_key, path_key::hash> without_room_; // files that did not fit
     bool has_leftovers_ = true; // there may be files in the spare folder that nobody needs
 
     std::uint64_t done_count_ = 0; // since the manager was empty

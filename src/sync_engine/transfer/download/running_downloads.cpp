@@ -91,7 +91,7 @@ void running_downloads::check() {
             ask_reason(*item);
             owner_.on_download_given_up(*item, "no progress");
         } else if (item->task->figures().speed > 0) {
-            owner_.on_download_progress();
+            owner_.on_download_progress(*item);
         }
     }
 }

@@ -21,8 +21,8 @@ public:
         virtual void on_download_ended(download_item& item, const download_result& result) = 0;
         // The download service refuses it, or no bytes arrive.
         virtual void on_download_given_up(download_item& item, const std::string& reason) = 0;
-        // Some download receives bytes, so the disk has room.
-        virtual void on_download_progress() = 0;
+        // The item's download receives bytes, so the disk has room for it.
+        virtual void on_download_progress(const download_item& item) = 0;
 
     protected:
         ~listener() = default;

@@ -1,4 +1,5 @@
 #include "platform/threads/clock.h"
+#include "support/scratch_folder.h"
 #include "sync_engine/base/request_guid.h"
 #include "sync_engine/event_log.h"
 #include "sync_engine/session/dispatcher/user_notices.h"
@@ -10,6 +11,7 @@ namespace halvesta {
 namespace {
 
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::StartsWith;
 
 class notices : public testing::Test {
@@ -32,8 +34,8 @@ TEST_F(notices, read_as_sentences) {
     notices_.notify_files_removed(7);
     notices_.set_quota(1 << 30);
     notices_.notify_space_short(2, 5 << 20);
-    notices_.notify_disk_full(u"C:\\Sync\\d");
     notices_.notify_quota_cleared();
+    notices_.notify_disk_full(file_path(u"C:\\Sync"));
     EXPECT_THAT(
         log_->all(),
         ElementsAre(
@@ -43,8 +45,25 @@ TEST_F(notices, read_as_sentences) {
             "notice 5 [Removed on another computer] [Norvek 7 items have been removed here too.] []",
             "notice 6 [Not enough space] [Your space is limited to 1.00 GB, so 2 file(s) totalling 5.00 MB "
             "cannot be uploaded.] []",
-            StartsWith("notice 7 [Not enough space] [C is on a full disk"),
-            "notice 8 [Not enough space] [] []"));
+            "notice 8 [Not enough space] [] []",
+            "notice 7 [Not enough space] [C is on a disk that is too full. Free some space to go on "
+            "syncing.] "
+            R"([C:\Sync])"));
+}
+
+TEST_F(notices, of_a_full_disk_come_once_until_no_folder_on_it_lacks_space) {
+    const scratch_folder scratch;
+    const file_path synced = file_path::from_utf8(scratch.path()), data(u"C:\\"), elsewhere(u"Z:\\proc");
+    for (int time = 0; time < 2; ++time)
+        for (const file_path& folder : {synced, data, elsewhere}) notices_.notify_disk_full(folder);
+    EXPECT_THAT(log_->all(), ElementsAre(EndsWith(scratch.path() + "]"), EndsWith("[Z:\\proc]")));
+
+    notices_.notify_disk_has_room(synced);
+    EXPECT_EQ(log_->all().size(), 2);
+    notices_.notify_disk_has_room(data);
+    EXPECT_EQ(log_->all("notice 8"), std::vector{"notice 8 [Not enough space] [] [" + scratch.path() + "]"});
+    notices_.notify_disk_full(data);
+    EXPECT_THAT(log_->all("notice 7").back(), EndsWith("[C:\\]"));
 }
 
 TEST_F(notices, are_dropped_until_their_period_is_over) {

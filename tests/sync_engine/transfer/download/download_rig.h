@@ -230,8 +230,8 @@ private:
     void notify_downloaded(const path_key& last, std::uint64_t count) override {
         add_line("downloaded " + std::to_string(count), last);
     }
-    void notify_disk_full(const path_key& key) override { add_line("full", key); }
-    void notify_quota_cleared() override { add_line("cleared", {}); }
+    void notify_disk_full() override { add_line("full", {}); }
+    void notify_disk_has_room() override { add_line("cleared", {}); }
     void notify_problem(const std::u16string& path) override { add_line("problem", make_path_key(path)); }
 
     void add_line(std::string line, const path_key& key) {

@@ -401,6 +401,31 @@ TEST(download_task_manager, goes_on_when_a_full_disk_has_room_again) {
     rig.next("downloaded 1");
 }
 
+TEST(download_task_manager, tells_once_of_a_file_that_does_not_fit_and_brings_the_others) {
+    const small_volume volume("tmpfs", 4'000'000);
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    download_rig rig({}, 20, volume.path(""), volume.native());
+    const std::vector<std::string> films{std::string(5'000'000, 'x'), std::string(5'000'001, 'y')};
+    rig.store({films[0], films[1], "1", "2", "3"});
+    rig.announce({{"/film", films[0]}});
+    rig.start();
+    rig.next("full");
+    for (const std::string letter : {"1", "2", "3"}) {
+        rig.announce({{"/" + letter, letter}});
+        rig.wait_until([&] { return rig.manager().file_count() == 1; });
+        EXPECT_EQ(rig.on_disk("/" + letter), letter);
+        rig.pass(10'000);
+    }
+    rig.run([&] { rig.manager().cancel_path(rig.node("/film")->key); });
+    rig.announce({{"/film", films[1]}}); // the service's next version
+    rig.pass(20'000);
+    EXPECT_THAT(rig.lines(), Not(testing::Contains(testing::AnyOf("full", "cleared"))));
+
+    rig.run([&] { rig.manager().cancel_path(rig.node("/film")->key); });
+    rig.announce({{"/film", "1"}});
+    rig.next("cleared");
+}
+
 // The old address may be somebody else's by now, and a download's URL holds the session's id.
 TEST(download_task_manager, asks_a_service_that_has_moved_at_its_new_address) {
     const nginx_server old_address;
