@@ -18,11 +18,12 @@ namespace {
 
 using platform::window_name;
 
-platform::unique_handle claim_program() {
-    platform::unique_handle name = platform::claim_name(BuildMutexName());
-    if (!name && platform::last_error() != platform::already_exists)
+// Returns no handle while another process has the name.
+platform::unique_handle claim(std::string_view name) {
+    platform::unique_handle claimed = platform::claim_name(name);
+    if (!claimed && platform::last_error() != platform::already_exists)
         throw start_failure("its folder for data cannot be written");
-    return name;
+    return claimed;
 }
 
 // Returns the id of the process that runs the user's Norvek, or 0.
@@ -36,22 +37,22 @@ std::int32_t running_program() {
 // The name depends on the network adapters, so a Norvek that started before they changed has another. Its
 // window is found all the same.
 single_instance::single_instance(std::string_view arguments)
-    : name_(claim_program()),
+    : name_(claim(BuildMutexName())),
       is_first_(is_restart(arguments) ||
                 (name_ && !platform::is_window_open(window_name::title, main_window_name))) {}
 
-// It is asked only once, because a second request would cut its end short, and only while it has its window:
-// without that it has not started yet, or is ending already.
+// Only one of several new programs asks it, and only once, because a second request would cut its end short.
+// Without its window it has not started yet, or is ending already.
 void end_older_program() {
     const std::int32_t older = running_program();
     if (!platform::runs_other_files(older)) return;
     std::cerr << "This Norvek takes the place of the one that is running." << std::endl;
     constexpr std::uint32_t period = 50;
-    for (bool is_asked = false; running_program() == older; platform::sleep(period))
-        if (!is_asked && platform::is_window_open(window_name::title, main_window_name)) {
-            is_asked = true;
-            platform::request_quit(older);
-        }
+    for (platform::unique_handle request; running_program() == older; platform::sleep(period)) {
+        if (request || !platform::is_window_open(window_name::title, main_window_name)) continue;
+        request = claim("Norvek quit request");
+        if (request) platform::request_quit(older);
+    }
 }
 
 void show_running_program() {

@@ -45,7 +45,8 @@ class Run(DriverTest):
         old.expect_text("Up to date")  # in the menu, which that has opened
 
         self.update()
-        self.start()
+        for _ in range(2):  # side by side
+            self.start()
         self.assertEqual(old.end(), CLEAN_END)
         (self.computer.folder / "new").write_text("new")
         account = self.closed_later(Account(self.service, USER, PASSWORD))
