@@ -199,7 +199,11 @@ void CNetWorkSetDlg::notice_changes() {
 void CNetWorkSetDlg::split_address() {
     std::string address = to_utf8(host_->text().trimmed());
     while (address.ends_with('/')) address.pop_back();
-    const std::int32_t type = type_->currentData().toInt();
+    std::int32_t type = type_->currentData().toInt();
+    if (address.starts_with("socks") && address.find("://") != address.npos) { // or socks5, or socks5h
+        type = plugin_support::SOCKS5_PROXY;
+        address.erase(0, address.find("://") + 3);
+    }
     auto proxy = proxy_info::parse_address(address, type);
     if (!proxy) proxy = proxy_info::parse_address(address + ':' + std::to_string(port_->value()), type);
     if (!proxy || !proxy->is_valid()) return;

@@ -296,6 +296,7 @@ TEST_F(options, take_a_proxy_as_it_is_pasted) {
         {"proxy.example.org:1080", {1, "proxy.example.org", 1080}},
         {"http://proxy.example.org", {2, "proxy.example.org", 8000}},
         {"proxy.example.org", {1, "proxy.example.org", 8000}},
+        {"socks5://proxy.example.org:1080", {1, "proxy.example.org", 1080}},
     };
     for (const auto& [pasted, proxy] : cases) {
         open();
