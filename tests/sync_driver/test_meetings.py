@@ -50,6 +50,27 @@ class Table(TeamTest):
         self.play(True)
 
 
+class Delayed(TeamTest):
+    """What one side does while the other's files cannot arrive."""
+
+    def test_a_folder_replaced_by_a_file(self):
+        """The file makes room in the end, so it must not reach the service as the folder's successor."""
+        folder = self.one.folder / "d"
+        write(folder / "a")
+        self.team.rest()
+        with self.one.frozen():
+            meetings.remove("d")(self.one.folder)
+            write(folder)
+            write(self.other.folder / "d" / "new")
+            self.team.rest([self.other])
+            self.service.switch("download error 10905")
+        for _ in range(30):  # long enough for a commit
+            self.one.next_status()
+        self.service.switch()
+        self.team.rest()
+        self.assertEqual({plain_name(path) for path in self.team.expect_equal()}, {"/d", "/d/new", "/d(conflict)"})
+
+
 class Alone(TeamTest):
     """What one side does alone."""
 

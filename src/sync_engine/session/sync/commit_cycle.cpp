@@ -6,6 +6,7 @@
 #include "sync_engine/session/handlers/stat_counters.h"
 #include "sync_engine/session/sync/remote_changes.h"
 #include "sync_engine/session/texts/display_texts.h"
+#include "sync_engine/state/changes/change_record.h"
 
 namespace halvesta {
 namespace {
@@ -65,13 +66,18 @@ void commit_cycle::send_commit() {
 
 // Returns true if the service's own change of the path, or of a folder above it, must be applied first: the
 // folder may have to make room, with all that is in it. What is in a folder that replaces a file waits for
-// the folder, or other clients would find the file in its way.
+// the folder, or other clients would find the file in its way. A file that replaces a folder will make room
+// for what others have put into that.
 bool commit_cycle::must_wait(const file_node& node) const {
     for (const file_node* at = &node; at; at = state_.tree().parent_of(*at)) {
         if (at->server.state != server_state::none) return true;
         if (at != &node && at->local.is_pending() && at->local.details->dir == dir_flag::file) return true;
     }
-    return false;
+    if (node.is_dir() || !state_.tree().has_children(node)) return false;
+    return std::ranges::any_of(state_.tree().collect_subtree(node), [&](const path_key& key) {
+        const file_node& below = *state_.tree().find(key);
+        return below.server.state != server_state::none || was_present(below);
+    });
 }
 
 // A change that the path's next one has overtaken is dropped.
