@@ -226,30 +226,37 @@ TEST(uploads, hold_a_file_that_the_check_refuses) {
     EXPECT_EQ(rig.count_held(), 1);
 }
 
+// The other file is queued before any is held: a slow answer to its check may take longer than they are held.
 TEST(uploads, let_held_files_wait_while_others_are_queued_but_not_for_ever) {
     upload_rig rig;
-    for (const char* name : {"a", "other"}) rig.save(name, name);
-    std::optional locked = platform::open_file(rig.root().path("a"), {.access = platform::access_write});
-    ASSERT_TRUE(*locked);
-    rig.submit({"a"});
-    rig.wait_until([&] { return rig.count_held() == 1; });
-    locked.reset();
-
-    rig.run([&] { rig.uploads().set_free_space(0); });
-    rig.submit({"other"});
-    for (int passes = 0; passes < 10; ++passes) { // one in five seconds
-        EXPECT_EQ(rig.next(), "short other");
-        EXPECT_EQ(rig.count_held(), 1);
+    std::vector<std::string> names = {"a", "b", "c", "d", "e"}; // as many as are uploaded at once
+    const std::size_t count = names.size();
+    std::vector<platform::unique_handle> locked;
+    for (const std::string& name : names) {
+        rig.save(name, name);
+        locked.push_back(platform::open_file(rig.root().path(name), {.access = platform::access_write}));
     }
-    rig.run([&] { rig.uploads().set_free_space(90'000); });
-    EXPECT_EQ(rig.next("uploaded"), "uploaded other");
+    rig.save("other", "other");
+    names.push_back("other");
+    rig.run([&] { rig.uploads().set_free_space(0); });
+    rig.submit(names);
+    rig.next("short");
+    rig.run([&] {
+        rig.uploads().set_free_space(90'000);
+        rig.uploads().set_free_space(0);
+    });
+    rig.wait_until([&] { return rig.count_held() == count; });
+    locked.clear();
 
-    std::string uploaded; // while new files keep coming
-    for (int number = 0; uploaded != "uploaded a"; ++number) {
+    rig.skip(60'000);
+    for (std::size_t passes = 0; passes < 2 * count; ++passes) rig.next("short");
+    EXPECT_EQ(rig.count_held(), count);
+
+    rig.run([&] { rig.uploads().set_free_space(90'000); });
+    for (int number = 0; rig.next("uploaded") != "uploaded a"; ++number) { // while new files keep coming
         const std::string name = "new " + std::to_string(number);
         rig.save(name, name);
         rig.submit({name});
-        uploaded = rig.next("uploaded");
     }
 }
 
