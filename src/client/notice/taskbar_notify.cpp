@@ -4,13 +4,17 @@
 #include "client/notice/desktop_notification.h"
 #include "client/notice/full_screen.h"
 #include "client/notice/notify_window.h"
+#include "platform/threads/clock.h"
 
 #include <QGuiApplication>
+#include <QTimer>
 #include <map>
 #include <vector>
 
 namespace client {
 namespace {
+
+constexpr int film_check_period = 60'000; // in milliseconds
 
 // Returns null if there is nowhere to show a notice.
 notice* create_notice(int milliseconds) {
@@ -26,7 +30,12 @@ notice* create_notice(int milliseconds) {
 
 class taskbar_notices::implementation {
 public:
-    explicit implementation(const SyncObserver& windows) : windows_(windows) {}
+    explicit implementation(const SyncObserver& windows) : windows_(windows) {
+        after_film_.setSingleShot(true);
+        after_film_.callOnTimeout([this] {
+            for (const auto& [cause, show] : std::exchange(waiting_, {})) show();
+        });
+    }
     ~implementation() {
         for (notice* const each : open_) delete each;
     }
@@ -41,7 +50,11 @@ public:
 
     void show_until_closed(const std::string& cause, const QString& title, const QString& body,
                            bool can_open) {
-        if (IsFullScreenAppRunning() || staying_.contains(cause)) return;
+        if (staying_.contains(cause)) return;
+        if (IsFullScreenAppRunning()) {
+            waiting_[cause] = [=, this] { show_until_closed(cause, title, body, can_open); };
+            return after_film_.start(platform::real_time(film_check_period));
+        }
         notice* const shown = open(notice::until_closed);
         if (!shown) return;
         staying_.emplace(cause, shown);
@@ -49,6 +62,7 @@ public:
     }
 
     void close(const std::string& cause) {
+        waiting_.erase(cause);
         if (const auto found = staying_.find(cause); found != staying_.end()) found->second->Hide();
     }
 
@@ -83,8 +97,10 @@ private:
 
     const SyncObserver& windows_;
     std::vector<notice*> open_;
-    std::map<std::string, notice*> staying_; // some of them, by cause
-    notice* SharedNotifyWnd_ = nullptr;      // one of them, or null
+    std::map<std::string, notice*> staying_;               // some of them, by cause
+    notice* SharedNotifyWnd_ = nullptr;                    // one of them, or null
+    std::map<std::string, std::function<void()>> waiting_; // until no film fills the screen, by cause
+    QTimer after_film_;
 };
 
 taskbar_notices::taskbar_notices(const SyncObserver& windows)

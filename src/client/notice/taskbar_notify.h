@@ -19,7 +19,8 @@ public:
     // Returns false if it is not shown, as during a full-screen film.
     bool ShowTaskbarNotify(const QString& title, const QString& body, int milliseconds, bool can_open = true);
 
-    // Shows a notice that stays until it is closed, unless there is one for this cause already.
+    // Shows a notice that stays until it is closed, unless there is one for this cause already. It waits for
+    // the end of a full-screen film.
     void show_until_closed(const std::string& cause, const QString& title, const QString& body,
                            bool can_open = true);
     void close(const std::string& cause);

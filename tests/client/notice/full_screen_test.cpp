@@ -1,7 +1,13 @@
 #include "client/notice/full_screen.h"
 
+#include "client/event_loop.h"
+#include "client/notice/taskbar_notify.h"
+#include "support/environment.h"
+#include "support/fast_clock.h"
 #include "support/running_program.h"
 
+#include <QApplication>
+#include <QWidget>
 #include <array>
 #include <gtest/gtest.h>
 #include <xcb/xcb.h>
@@ -12,12 +18,12 @@ namespace {
 class x_server {
 public:
     x_server() {
-        const std::string number = program_.find_line("");
-        connection_ = xcb_connect((":" + number.substr(0, number.find('\n'))).c_str(), nullptr);
+        connection_ = xcb_connect(display_.c_str(), nullptr);
         root_ = xcb_setup_roots_iterator(xcb_get_setup(connection_)).data->root;
     }
     ~x_server() { xcb_disconnect(connection_); }
 
+    const std::string& display() const { return display_; }
     xcb_connection_t* connection() const { return connection_; }
     xcb_window_t root() const { return root_; }
 
@@ -44,6 +50,7 @@ public:
 
 private:
     running_program program_{"Xvfb -displayfd 1 -nolisten tcp 2>/dev/null"};
+    const std::string display_ = ":" + std::to_string(std::stoi(program_.find_line("")));
     xcb_connection_t* connection_;
     xcb_window_t root_;
 };
@@ -67,6 +74,35 @@ TEST(full_screen, is_a_state_of_the_active_window) {
     server.set<1>(server.root(), "_NET_ACTIVE_WINDOW", XCB_ATOM_WINDOW, {film});
     xcb_destroy_window(server.connection(), film);
     EXPECT_FALSE(is_full_screen());
+}
+
+// Nobody tells of a full disk a second time.
+TEST(full_screen, delays_a_notice_that_stays) {
+    const fast_clock clock(600);
+    x_server server;
+    const xcb_window_t film = server.create_window();
+    server.set<1>(film, "_NET_WM_STATE", XCB_ATOM_ATOM, {server.atom("_NET_WM_STATE_FULLSCREEN")});
+    server.set<1>(server.root(), "_NET_ACTIVE_WINDOW", XCB_ATOM_WINDOW, {film});
+    xcb_flush(server.connection());
+
+    const environment settings({"DISPLAY", "QT_QPA_PLATFORM"},
+                               {{"DISPLAY", server.display()}, {"QT_QPA_PLATFORM", "xcb"}});
+    int argument_count = 1;
+    char name[] = "Norvek";
+    char* arguments[] = {name, nullptr};
+    const QApplication application(argument_count, arguments);
+    const auto windows = platform::make_object<client::SyncObserver>();
+    client::taskbar_notices notices(*windows);
+    notices.show_until_closed("a disk", "full", "1");
+    notices.show_until_closed("another", "has room again", "2");
+    notices.close("another");
+    EXPECT_TRUE(QApplication::topLevelWidgets().empty());
+
+    xcb_destroy_window(server.connection(), film);
+    xcb_flush(server.connection());
+    EXPECT_TRUE(run_until([] { return !QApplication::topLevelWidgets().empty(); }));
+    ASSERT_EQ(QApplication::topLevelWidgets().size(), 1);
+    EXPECT_EQ(QApplication::topLevelWidgets().front()->windowTitle(), "full");
 }
 
 } // namespace
