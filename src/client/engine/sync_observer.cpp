@@ -46,7 +46,8 @@ HRESULT SyncObserver::OnSpaceInfo(std::uint64_t used, std::uint64_t total) {
 
 HRESULT SyncObserver::OnFileNotice(notice_kind kind, std::int32_t reserved, const char16_t* title,
                                    const char16_t* message, const char16_t* path) {
-    if (!EnableTaskbarTips) return S_OK;
+    const bool ends_another = kind == notice_kind::quota_cleared;
+    if (!EnableTaskbarTips && !ends_another) return S_OK;
     return catch_bad_alloc([&] {
         const notice_record notice{static_cast<std::int32_t>(kind), reserved, text_of(title),
                                    text_of(message), text_of(path)};

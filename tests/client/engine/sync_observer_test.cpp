@@ -79,6 +79,8 @@ TEST_F(sync_observer, drops_file_notices_that_the_user_has_turned_off) {
     observer_->EnableTaskbarTips = false;
     observer_->OnFileNotice(notice_kind::disk_full, 0, text_.get(), text_.get(), text_.get());
     EXPECT_THAT(main_.take(), IsEmpty());
+    observer_->OnFileNotice(notice_kind::quota_cleared, 0, text_.get(), text_.get(), text_.get());
+    EXPECT_EQ(main_.take().size(), 1); // it closes one from before
 }
 
 TEST_F(sync_observer, shows_a_log_in_where_the_user_has_started_it) {
