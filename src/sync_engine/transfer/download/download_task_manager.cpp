@@ -91,7 +91,7 @@ void download_task_manager::on_local_change(const path_key& key) {
 }
 
 void download_task_manager::on_timeout(std::uint32_t timer_id) {
-    const bool is_idle = items_.empty() && !has_leftovers_ && !is_disk_full_notified_;
+    const bool is_idle = items_.empty() && !has_leftovers_ && without_room_.empty();
     if (is_idle || !engine_.root.is_present()) return;
     switch (timer_id) {
     case timer_downloads:
@@ -368,27 +368,24 @@ void download_task_manager::tell_problem(download_item& item, const file_node& n
 
 void download_task_manager::note_disk_full(const download_item& item) {
     is_disk_full_ = true;
+    if (without_room_.empty()) owner_.notify_disk_full();
     without_room_.insert(item.key());
-    if (!std::exchange(is_disk_full_notified_, true)) owner_.notify_disk_full();
 }
 
 void download_task_manager::note_room(const download_item& item) {
     is_disk_full_ = false;
-    without_room_.erase(item.key());
-    end_disk_full_notice();
+    if (without_room_.erase(item.key()) > 0 && without_room_.empty()) owner_.notify_disk_has_room();
 }
 
 // A path needs no room once the service has removed it. One that has changed there is soon queued again.
 void download_task_manager::check_room() {
-    std::erase_if(without_room_, [&](const path_key& key) {
+    const std::size_t erased = std::erase_if(without_room_, [&](const path_key& key) {
         const file_node* const node = engine_.state.tree().find(key);
         return !node || node->server.state != server_state::changed;
     });
-    end_disk_full_notice();
-}
-
-void download_task_manager::end_disk_full_notice() {
-    if (without_room_.empty() && std::exchange(is_disk_full_notified_, false)) owner_.notify_disk_has_room();
+    if (erased == 0 || !without_room_.empty()) return;
+    is_disk_full_ = false;
+    owner_.notify_disk_has_room();
 }
 
 void download_task_manager::finish_if_empty() {

@@ -114,15 +114,14 @@ private:
     void note_disk_full(const download_item& item);
     void note_room(const download_item& item);
     void check_room();
-    void end_disk_full_notice();
     void finish_if_empty();
     void delete_leftovers();
 
     const context engine_;
     listener& owner_;
-    bool is_disk_full_ = false;          // at the last attempt, so the next one waits for its timer
-    bool is_disk_full_notified_ = false; // until none of the next is left
-    std::unordered_set<path_key, path_key::hash> without_room_; // files that did not fit
+    bool is_disk_full_ = false; // at the last attempt, so the next one waits for its timer
+    // The paths that did not fit. The user has been told of them while there are any.
+    std::unordered_set<path_key, path_key::hash> without_room_;
     bool has_leftovers_ = true; // there may be files in the spare folder that nobody needs
 
     std::uint64_t done_count_ = 0; // since the manager was empty

@@ -421,9 +421,18 @@ TEST(download_task_manager, tells_once_of_a_file_that_does_not_fit_and_brings_th
     rig.pass(20'000);
     EXPECT_THAT(rig.lines(), Not(testing::Contains(testing::AnyOf("full", "cleared"))));
 
-    rig.run([&] { rig.manager().cancel_path(rig.node("/film")->key); });
-    rig.announce({{"/film", "1"}});
+    // The film is removed on the service, while another file still waits for something else.
+    std::ofstream(rig.folder.disk / "unhashed") << "mine";
+    rig.record("/unhashed");
+    rig.announce({{"/unhashed", "hers"}});
+    rig.wait_until([&] { return rig.manager().is_blocked(); });
+    rig.run([&] {
+        const server_entry removal{.path = u"/film", .is_removed = true};
+        rig.state().store_server_changes({&removal, 1}, 1);
+        rig.manager().cancel_path(make_path_key(u"/film"));
+    });
     rig.next("cleared");
+    rig.run([&] { EXPECT_FALSE(rig.manager().is_blocked()); });
 }
 
 // The old address may be somebody else's by now, and a download's URL holds the session's id.
