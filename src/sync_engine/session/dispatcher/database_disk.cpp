@@ -2,10 +2,14 @@
 
 #include "platform/files/volume.h"
 
+#include <algorithm>
+
 namespace halvesta {
 namespace {
 
-constexpr std::uint64_t least_room = 1 << 20;
+// In bytes. A full disk may still show gigabytes, as Btrfs does, and then twice as many would never come.
+constexpr std::uint64_t min_growth = 1 << 20;
+constexpr std::uint64_t max_growth = 64 << 20;
 
 std::uint64_t free_space(const file_path& folder) {
     const auto volume = platform::get_volume_info(folder.utf8());
@@ -15,8 +19,9 @@ std::uint64_t free_space(const file_path& folder) {
 } // namespace
 
 void database_disk::note_full(const file_path& folder) {
-    folder_ = folder;
-    room_needed_ = 2 * free_space(folder) + least_room;
+    if (!is_full()) folder_ = folder;
+    const std::uint64_t room = free_space(folder_);
+    room_needed_ = room + std::clamp(room, min_growth, max_growth);
 }
 
 bool database_disk::has_room_again() {

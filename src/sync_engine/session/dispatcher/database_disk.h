@@ -11,7 +11,7 @@ namespace halvesta {
 class database_disk {
 public:
     bool is_full() const { return room_needed_ > 0; }
-    const file_path& folder() const { return folder_; } // of the databases that have failed
+    const file_path& folder() const { return folder_; } // of the databases that have failed first
 
     void note_full(const file_path& folder);
     // Looks at the disk if it was full. Returns true if it no longer is.

@@ -159,7 +159,7 @@ void sync_dispatcher::on_commit_ended(bool wants_ping) {
 
 void sync_dispatcher::on_disk_full() {
     database_disk_.note_full(account_.folder());
-    notices_.notify_disk_full(account_.folder());
+    notices_.notify_disk_full(database_disk_.folder());
 }
 
 void sync_dispatcher::check_database_disk() {
