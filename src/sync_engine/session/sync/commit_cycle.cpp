@@ -24,7 +24,6 @@ enum entry_result : std::uint16_t {
     entry_accepted = 0,
     entry_removal_outdated = 10602, // it holds another version than the one that was removed here
     entry_no_space = 10801,
-    entry_content_missing = 10905,
 };
 
 } // namespace
@@ -157,7 +156,7 @@ void commit_cycle::refuse(const sent_change& sent, std::uint16_t result, outcome
         all.is_space_short = true;
         state_.mark_node_error(key, action_id);
         break;
-    case entry_content_missing:
+    case result_content_missing:
         if (!state_.tree().find(key)->has_content()) break;
         uploads_.remove_file(key);
         all.to_upload.push_back(key);

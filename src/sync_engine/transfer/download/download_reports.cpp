@@ -1,6 +1,7 @@
 #include "sync_engine/transfer/download/download_reports.h"
 
 #include "sync_engine/base/numbers.h"
+#include "sync_engine/session/commands/server_results.h"
 #include "sync_engine/session/handlers/stat_counters.h"
 
 namespace halvesta {
@@ -31,13 +32,13 @@ void download_reports::count_failure(const std::string& gcid, std::int32_t error
     add_failure(hex_encode(gcid), failed + static_cast<std::uint32_t>(error));
 }
 
-void download_reports::ask_reason(const download_task& task, std::function<void()> on_refused) {
+void download_reports::ask_reason(const download_task& task, std::function<void()> on_missing) {
     const plugin_support::url_record url = task.url();
     if (url.is_empty()) return;
     const server_address server{url.host, static_cast<std::uint16_t>(url.port)};
     download_error_listener& listener = *this;
     questions_.push_back(
-        {std::make_unique<get_download_error>(server, http_, listener), std::move(on_refused)});
+        {std::make_unique<get_download_error>(server, http_, listener), std::move(on_missing)});
     questions_.back().request->request({url.path, hex_encode(task.content_id())});
 }
 
@@ -47,10 +48,10 @@ void download_reports::on_download_error(get_download_error& request, download_e
                 stalled + (is_answered ? request.result() : static_cast<std::uint32_t>(status)));
     const auto asked = std::ranges::find_if(
         questions_, [&](const question& each) { return each.request.get() == &request; });
-    const std::function<void()> on_refused = std::move(asked->on_refused);
-    const bool is_refused = is_answered && request.result() != 0;
+    const std::function<void()> on_missing = std::move(asked->on_missing);
+    const bool is_missing = request.result() == result_content_missing;
     questions_.erase(asked);
-    if (is_refused) on_refused();
+    if (is_missing) on_missing();
 }
 
 } // namespace halvesta

@@ -17,14 +17,14 @@ public:
     void count_verified(const std::string& gcid);
     void count_mismatch(const std::string& gcid);
     void count_failure(const std::string& gcid, std::int32_t error); // of the download service
-    // Asks the file server why a download fails, and counts the answer. Calls `on_refused` if the server
-    // answers that it does not serve the content.
-    void ask_reason(const download_task& task, std::function<void()> on_refused);
+    // Asks the file server why a download fails, and counts the answer. Calls `on_missing` if the server
+    // lacks the content.
+    void ask_reason(const download_task& task, std::function<void()> on_missing);
 
 private:
     struct question {
         std::unique_ptr<get_download_error> request;
-        std::function<void()> on_refused;
+        std::function<void()> on_missing;
     };
 
     void on_download_error(get_download_error& request, download_error_status status) override;

@@ -14,7 +14,12 @@ constexpr std::size_t max_large_downloads = 2;
 void running_downloads::set_session(std::uint64_t user_id, std::string session_id, std::string server_url) {
     user_id_ = user_id;
     session_id_ = std::move(session_id);
+    if (server_url == server_url_) return;
     server_url_ = std::move(server_url);
+    using enum download_state;
+    for (download_item* const item :
+         items_.select(items_.all, queued, local_change, failed, duplicate, remote, remote_again))
+        item->asks_session_server = true;
 }
 
 void running_downloads::start_next() {
@@ -57,16 +62,19 @@ bool running_downloads::start(download_item& item, const file_node& node) {
 
 // Returns the URL of the file server to ask. If there is only one, the item no longer has a choice.
 std::string running_downloads::choose_server(download_item& item, const file_node& node) const {
-    std::string named = database_.url_of_index(static_cast<std::uint8_t>(node.server.url_index));
-    if (named.empty()) return server_url_;
-    if (named == server_url_ || server_url_.empty()) item.asks_session_server = false;
+    const std::string named = database_.url_of_index(static_cast<std::uint8_t>(node.server.url_index));
+    if (named.empty() || server_url_.empty() || named == server_url_) {
+        item.asks_session_server = false;
+        return named.empty() ? server_url_ : named;
+    }
     return item.asks_session_server ? server_url_ : named;
 }
 
+// Has the next attempt ask the other server if the session's one lacks the content.
 void running_downloads::ask_reason(const download_item& item) {
     reports_.ask_reason(*item.task, [this, key = item.key(), is_session_server = item.asks_session_server] {
-        download_item* const refused = queue_.find(key);
-        if (refused && is_session_server) refused->asks_session_server = false;
+        download_item* const missing = queue_.find(key);
+        if (missing && is_session_server) missing->asks_session_server = false;
     });
 }
 

@@ -440,10 +440,12 @@ TEST(download_task_manager, asks_a_service_that_has_moved_at_its_new_address) {
     const nginx_server old_address;
     old_address.files().write("sample", "one");
     download_rig rig;
+    rig.use_server(old_address.url("sample?"));
+    rig.announce({{"/before the log-in", "one"}});
     rig.store({"one", "two"});
     rig.use_server(old_address.url("sample?"));
     rig.run([&] { rig.is_left_over = true; });
-    rig.download({{"/a", "one"}});
+    rig.download({{"/a", "two"}});
     EXPECT_THAT(old_address.access_log(), IsEmpty());
 
     // What the session's server lacks may still be where the service has said.
