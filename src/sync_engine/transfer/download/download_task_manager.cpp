@@ -2,6 +2,7 @@
 
 #include "platform/error.h"
 #include "platform/files/file.h"
+#include "plugin_support/files/temp_filename.h"
 #include "sync_engine/transfer/transfer_entry.h"
 
 namespace halvesta {
@@ -198,6 +199,13 @@ void download_task_manager::on_download_ended(download_item& item, const downloa
         if (result.is_refused_by_volume() && node && engine_.root.is_present()) tell_problem(item, *node);
     }
     if (!is_disk_full_) downloads_.start_next();
+}
+
+// The file gets its full size only after the first bytes have arrived, and that fails on a full disk.
+void download_task_manager::on_download_progress(const download_item& item) {
+    const std::string file = plugin_support::data_file_name(spares_.download_path(item.gcid).utf8());
+    std::uint64_t size = 0;
+    if (file_util::get_file_size(file_path::from_utf8(file), size) && size >= item.size()) note_room(item);
 }
 
 // Logs the reason, but not at every retry.

@@ -92,7 +92,7 @@ private:
     void on_download_given_up(download_item& item, const std::string& reason) override {
         fail_download(item, reason);
     }
-    void on_download_progress(const download_item& item) override { note_room(item); }
+    void on_download_progress(const download_item& item) override;
     void fail_download(download_item& item, const std::string& reason);
 
     void prepare(download_item& item, const file_path& source, const file_path& target);

@@ -21,7 +21,7 @@ public:
         virtual void on_download_ended(download_item& item, const download_result& result) = 0;
         // The download service refuses it, or no bytes arrive.
         virtual void on_download_given_up(download_item& item, const std::string& reason) = 0;
-        // The item's download receives bytes, so the disk has room for it.
+        // The item's download receives bytes.
         virtual void on_download_progress(const download_item& item) = 0;
 
     protected:
