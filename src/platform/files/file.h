@@ -118,6 +118,8 @@ bool delete_file(std::string_view path);
 // Returns true if any program has the file open for writing. Returns false if that cannot be determined:
 // without permission to read the file, for one of another user, and on a network file system.
 bool is_open_for_writing(std::string_view path);
+// The same for a file that the caller has open for reading only.
+bool is_open_for_writing(handle file);
 
 // Flushes the folder that holds the path. What was created, moved or deleted there then survives a power cut.
 // Returns true without that if it may not be listed: nobody can flush it then, and most file systems flush a

@@ -1,6 +1,7 @@
 #include "platform/files/internal/file_writers.h"
 
 #include "platform/files/file.h"
+#include "platform/files/internal/file_object.h"
 #include "platform/files/internal/native_place.h"
 #include "platform/internal/descriptor.h"
 
@@ -26,24 +27,34 @@ bool is_on_network(int file) {
     }
 }
 
+// `file` is open for reading only.
+bool has_writers(int file) {
+    if (is_on_network(file)) return false;
+    // The kernel grants a read lease only while nobody has the file open for writing. Whoever opens it before
+    // the lease is given up makes the kernel send a signal, and the default one would end this process.
+    if (fcntl(file, F_SETSIG, SIGURG) != 0) return false;
+    if (fcntl(file, F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN;
+    fcntl(file, F_SETLEASE, F_UNLCK);
+    return false;
+}
+
 } // namespace
 
 bool has_writers(entry_name file) {
     const unique_descriptor opened(
         openat(file.folder, file.name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
     if (!opened) return errno == EWOULDBLOCK; // a program has a lease that allows it to write
-    if (is_on_network(opened.get())) return false;
-    // The kernel grants a read lease only while nobody has the file open for writing. Whoever opens it before
-    // the lease is given up makes the kernel send a signal, and the default one would end this process.
-    if (fcntl(opened.get(), F_SETSIG, SIGURG) != 0) return false;
-    if (fcntl(opened.get(), F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN;
-    fcntl(opened.get(), F_SETLEASE, F_UNLCK);
-    return false;
+    return has_writers(opened.get());
 }
 
 bool is_open_for_writing(std::string_view path) {
     const auto place = locate(path);
     return place && has_writers({place->folder(), place->name()});
+}
+
+bool is_open_for_writing(handle file) {
+    const auto object = find<file_object>(file);
+    return object && has_writers(object->descriptor());
 }
 
 } // namespace platform

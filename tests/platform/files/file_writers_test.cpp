@@ -23,11 +23,14 @@ TEST(file_writers, are_found_whatever_way_they_write) {
     ::close(file);
     file = open(native.c_str(), O_RDWR | O_CLOEXEC);
     EXPECT_TRUE(is_open_for_writing(path)) << "a writer";
+    const unique_handle reader = open_file(path);
+    EXPECT_TRUE(is_open_for_writing(reader.get())) << "a writer beside a reader";
     void* const memory = mmap(nullptr, 7, PROT_WRITE, MAP_SHARED, file, 0);
     ::close(file);
     EXPECT_TRUE(is_open_for_writing(path)) << "a writer to memory that is shared with the file";
     munmap(memory, 7);
     EXPECT_FALSE(is_open_for_writing(path));
+    EXPECT_FALSE(is_open_for_writing(reader.get()));
 }
 
 // Whoever opens the file at that moment is neither refused nor held up, and the kernel's signal does not end

@@ -50,7 +50,7 @@ hash_code file_hasher::hash_file(hash_result& result, const std::function<bool()
     if (error == file_util::open_in_use || error == file_util::open_access_denied) return hash_code::locked;
     if (!file) return hash_code::unreadable;
 
-    result.is_open = platform::is_open_for_writing(folder_.make_local_path(request.path).utf8());
+    result.is_open = platform::is_open_for_writing(file.get());
     const hash_code code = hash_chunks(file.get(), result, may_continue);
     if (code != hash_code::hashed) return code;
 
