@@ -14,7 +14,7 @@
 // The main window with an engine whose account can log in.
 class main_window : public testing::Test {
 protected:
-    main_window() {
+    explicit main_window(std::uint32_t clock_rate = 500) : clock_(clock_rate) {
         client::CLocaleModule::Instance().Load(0);
         engine->folder = folder.path();
         norvek.service.use(engine);
@@ -49,7 +49,7 @@ protected:
     }
 
 private:
-    const fast_clock clock_{500};
+    const fast_clock clock_;
     const offscreen_application application_;
     const client::message_pump messages_;
 

@@ -8,6 +8,7 @@
 #include <QCloseEvent>
 #include <QDialog>
 #include <QPushButton>
+#include <algorithm>
 #include <gmock/gmock.h>
 
 namespace {
@@ -27,7 +28,7 @@ TEST_F(main_window, logs_in_with_the_stored_account_and_starts_syncing) {
     EXPECT_EQ(norvek.profile.GetUserFlag(), "Y");
 }
 
-// The times between tries, in ticks: at least the stated ones, and not much longer.
+// The times between tries, in ticks.
 struct retry_case {
     const char* name;
     bool was_logged_in, has_store;
@@ -35,32 +36,48 @@ struct retry_case {
     std::vector<std::uint64_t> pauses;
 };
 
-class retries : public main_window, public testing::WithParamInterface<retry_case> {};
+class retries : public main_window, public testing::WithParamInterface<retry_case> {
+protected:
+    using main_window::main_window;
+
+    // Returns when the log-in was tried.
+    std::vector<std::uint64_t> try_until(std::size_t count) {
+        if (GetParam().was_logged_in) log_in_now();
+        engine->opening_times.clear();
+        engine->has_store = GetParam().has_store;
+        engine->results.assign(count, GetParam().result);
+        window.AutoLogin();
+        EXPECT_TRUE(run_until([&] { return engine->opening_times.size() >= count; }));
+        return engine->opening_times;
+    }
+};
 
 TEST_P(retries, come_after_the_stated_time) {
-    const auto& [name, was_logged_in, has_store, result, pauses] = GetParam();
-    if (was_logged_in) log_in_now();
-    engine->opening_times.clear();
-    engine->has_store = has_store;
-    engine->results.assign(pauses.size() + 1, result);
-    window.AutoLogin();
-    ASSERT_TRUE(run_until([&] { return engine->opening_times.size() > pauses.size(); }));
-    for (std::size_t i = 0; i < pauses.size(); ++i) {
-        const std::uint64_t pause = engine->opening_times[i + 1] - engine->opening_times[i];
-        EXPECT_GE(pause, pauses[i] * 9 / 10) << i;
-        if (pauses[i] == 0) {
-            EXPECT_LT(pause, 10'000) << i;
-        }
-    }
+    const auto& pauses = GetParam().pauses;
+    const std::vector<std::uint64_t> times = try_until(pauses.size() + 1);
+    ASSERT_GT(times.size(), pauses.size());
+    for (std::size_t i = 0; i < pauses.size(); ++i)
+        EXPECT_GE(times[i + 1] - times[i], pauses[i] * 9 / 10) << i;
 }
 
-INSTANTIATE_TEST_SUITE_P(, retries,
-                         testing::Values(retry_case{"unreachable", false, true, 2, {0, 0, 30'000, 30'000}},
-                                         retry_case{"timed_out", false, true, 5, {0, 0, 30'000}},
-                                         retry_case{"no_store", false, false, 0, {0, 0, 30'000}},
-                                         retry_case{"session_lost", true, true, 6, {10'000, 10'000}},
-                                         retry_case{"other_failure_later", true, true, 8, {0, 0, 30'000}}),
-                         [](const auto& info) { return info.param.name; });
+// Here the next pause would outlast the test.
+class first_retries : public retries {
+protected:
+    first_retries() : retries(1) {}
+};
+
+TEST_P(first_retries, come_at_once) {
+    try_until(static_cast<std::size_t>(std::ranges::count(GetParam().pauses, 0U)) + 1);
+}
+
+const retry_case retry_cases[] = {{"unreachable", false, true, 2, {0, 0, 30'000, 30'000}},
+                                  {"timed_out", false, true, 5, {0, 0, 30'000}},
+                                  {"no_store", false, false, 0, {0, 0, 30'000}},
+                                  {"session_lost", true, true, 6, {10'000, 10'000}},
+                                  {"other_failure_later", true, true, 8, {0, 0, 30'000}}};
+constexpr auto name_of = [](const auto& info) { return info.param.name; };
+INSTANTIATE_TEST_SUITE_P(, retries, testing::ValuesIn(retry_cases), name_of);
+INSTANTIATE_TEST_SUITE_P(, first_retries, testing::ValuesIn(retry_cases), name_of);
 
 TEST_F(main_window, renews_a_lost_session_while_the_folder_is_missing) {
     log_in_now();
