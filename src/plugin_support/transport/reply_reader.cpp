@@ -11,12 +11,13 @@ namespace {
 constexpr std::string_view head_end = "\r\n\r\n";
 constexpr std::size_t length_field_size = sizeof(std::uint32_t);
 
-// Returns the body's length, or nothing if the head has none that is acceptable.
+// Returns the body's length, or nothing if the head has none that is acceptable. Like the other functions, it
+// takes the head in lower case, because the names of its fields may have any.
 std::optional<std::size_t> announced_length(std::string_view head, std::size_t max_length) {
-    constexpr std::string_view name = "Content-Length";
+    constexpr std::string_view name = "\r\ncontent-length:";
     const std::size_t field = head.find(name);
     if (field == head.npos) return std::nullopt;
-    const std::string_view rest = head.substr(field + name.size() + 1); // after the colon
+    const std::string_view rest = head.substr(field + name.size());
     const std::int64_t length = string_to_int64(std::string(rest.substr(0, rest.find('\r'))));
     if (length < 0 || static_cast<std::size_t>(length) > max_length) return std::nullopt;
     return static_cast<std::size_t>(length);
@@ -28,11 +29,10 @@ std::int32_t status_of(std::string_view head) {
 }
 
 // A match in "Proxy-Connection" counts too.
-bool announces_close(std::string_view head) {
-    std::string text = platform::to_lower(head);
-    std::erase(text, ' ');
-    if (text.find("connection:close") != text.npos) return true;
-    return head.starts_with("HTTP/1.0") && text.find("connection:keep-alive") == text.npos;
+bool announces_close(std::string head) {
+    std::erase(head, ' ');
+    if (head.find("connection:close") != head.npos) return true;
+    return head.starts_with("http/1.0") && head.find("connection:keep-alive") == head.npos;
 }
 
 } // namespace
@@ -79,11 +79,11 @@ void reply_reader::read_http_head(std::size_t new_bytes) {
         is_broken_ = text.size() == max_head_length;
         return;
     }
-    const std::string_view head = text.substr(0, end + head_end.size());
+    const std::string head = platform::to_lower(text.substr(0, end + head_end.size()));
     content_length_ = announced_length(head, max_length_);
-    const bool carries_command = content_length_ != 0u && head.find("200 OK") != head.npos;
-    is_broken_ = !content_length_ || (framing_ == framing::wrapped_command && !carries_command);
     http_status_ = status_of(head);
+    const bool carries_command = content_length_ != 0u && http_status_ == 200;
+    is_broken_ = !content_length_ || (framing_ == framing::wrapped_command && !carries_command);
     ends_connection_ = announces_close(head);
     bytes_.erase(0, head.size());
 }

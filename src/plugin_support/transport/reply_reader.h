@@ -19,7 +19,7 @@ public:
     static reply_reader for_http(std::size_t max_length = max_announced_length) {
         return reply_reader(framing::http, max_length);
     }
-    // The same, but it must say "200 OK" and have a body.
+    // The same, but its status must be 200, and it must have a body.
     static reply_reader for_wrapped_command(std::size_t max_length = max_announced_length) {
         return reply_reader(framing::wrapped_command, max_length);
     }

@@ -39,6 +39,7 @@ TEST(reply_reader, gives_the_same_result_wherever_a_reply_is_split) {
         {wrapped, http_reply("200 OK", "7", "short"), "unfinished"},
         {wrapped, http_reply("200 OK", " 0", ""), "broken"},
         {wrapped, http_reply("404 Not Found", " 6", "200 OK"), "broken"},
+        {wrapped, "HTTP/1.1 200\r\nx-content-length: 9\r\ncontent-length: 2\r\n\r\nok", "ok"},
         {http, http_reply("404 Not Found", " 4", "gone"), "gone"},
         {http, http_reply("200 OK", " 0", ""), ""},
         {http, http_reply("200 OK", " -1", "x"), "broken"},
