@@ -167,6 +167,15 @@ TEST_P(small_volume_files, arrive_as_links_when_they_were_links) {
     EXPECT_TRUE(get_file_info(elsewhere.path("file")));
 }
 
+TEST(unlimited_volume, lets_files_grow_though_it_reports_no_free_space) {
+    const small_volume volume("ramfs");
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    const unique_handle file =
+        open_file(volume.path("a.bin"), {.access = access_write, .disposition = create_new});
+    EXPECT_TRUE(resize(file.get(), 5)) << last_error();
+    EXPECT_TRUE(write_at(file.get(), 10, "tail", 4)) << last_error();
+}
+
 INSTANTIATE_TEST_SUITE_P(, small_volume_files, testing::Values("tmpfs", "ext4"),
                          [](const auto& info) { return info.param; });
 

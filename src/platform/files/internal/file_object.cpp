@@ -87,8 +87,9 @@ std::uint32_t reserve(int file, off_t from, off_t to) {
         if (reason == EOPNOTSUPP) {
             struct statvfs volume;
             if (fstatvfs(file, &volume) != 0) return file_error(errno);
+            const bool is_room_known = volume.f_blocks != 0; // ramfs and some FUSE file systems report only 0
             const std::uint64_t room = volume.f_bavail * volume.f_frsize;
-            return std::cmp_greater(to - from, room) ? disk_full : no_error;
+            return is_room_known && std::cmp_greater(to - from, room) ? disk_full : no_error;
         }
         // Some file systems keep a partial allocation until the file is truncated, even to its current size.
         struct stat status;
