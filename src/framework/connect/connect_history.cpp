@@ -30,6 +30,11 @@ int connect_history::score(const std::string& host, std::uint16_t port) const {
     return time > slow_ ? 20 : 80;
 }
 
+std::size_t connect_history::best(std::span<const std::string> addresses, std::uint16_t port) const {
+    const auto score_of = [&](const std::string& it) { return score(it, port); };
+    return std::ranges::max_element(addresses, {}, score_of) - addresses.begin();
+}
+
 std::size_t connect_history::choose(std::span<const std::string> addresses, std::uint16_t port,
                                     std::size_t picked) const {
     const int to_beat = score(addresses[picked], port);

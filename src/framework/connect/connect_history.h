@@ -17,8 +17,11 @@ public:
 
     int score(const std::string& host, std::uint16_t port) const; // higher is better
 
-    // Returns the index of the address to try, given a random pick: the first earlier address with a better
-    // score, or else `picked`.
+    // Returns the index of the address to try first: the one with the best score, the first of several.
+    std::size_t best(std::span<const std::string> addresses, std::uint16_t port) const;
+
+    // Returns the index of the address to try next, given a random pick: the first earlier address with a
+    // better score, or else `picked`.
     std::size_t choose(std::span<const std::string> addresses, std::uint16_t port, std::size_t picked) const;
 
 private:

@@ -223,7 +223,9 @@ void connect_manager::start_connect(connecting_info& info) {
 std::uint32_t connect_manager::try_address(connecting_info& info) {
     std::vector<std::string>& left = info.ip_addresses;
     const bool is_first = info.address.empty();
-    const std::size_t chosen = is_first ? 0 : history_.choose(left, info.port, random_() % left.size());
+    if (!is_first) history_.failed(info.address, info.port);
+    const std::size_t chosen =
+        is_first ? history_.best(left, info.port) : history_.choose(left, info.port, random_() % left.size());
     info.address = std::move(left[chosen]);
     left.erase(left.begin() + static_cast<std::ptrdiff_t>(chosen));
 
@@ -232,6 +234,8 @@ std::uint32_t connect_manager::try_address(connecting_info& info) {
         wait_objects_->move_to_back(info.event.get());
         platform::bind_event(info.socket, info.event.get(), 0);
     }
+    // A silent address must leave time for the others: a log-in, for one, waits for 10 seconds.
+    platform::set_brief_connect(info.socket, !left.empty());
     if (platform::connect(info.socket, {plugin_support::string_to_ipv4(info.address), info.port})) return 0;
     const std::uint32_t error = platform::last_error();
     if (error != platform::socket_would_block) return error;

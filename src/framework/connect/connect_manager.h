@@ -26,7 +26,7 @@ public:
     void stop();  // on the frame thread, after its loop has ended; aborts all connects
 
     // Queues a connect, whose result is delivered to the record's handler. A host's addresses are tried in
-    // turn.
+    // turn, beginning with the one that did best before.
     void request_connect(asyn_io_operation& record, platform::handle socket, std::string_view host,
                          std::uint16_t port, std::int32_t priority);
 

@@ -81,6 +81,11 @@ bool connect(handle socket, endpoint peer) {
     return found && found->connect(peer);
 }
 
+bool set_brief_connect(handle socket, bool is_brief) {
+    const int retries = is_brief ? 1 : connect_retries;
+    return with_descriptor(socket, [=](int it) { return set_option(it, IPPROTO_TCP, TCP_SYNCNT, retries); });
+}
+
 std::optional<endpoint> local_endpoint(handle socket) {
     return query_endpoint<::getsockname>(socket);
 }

@@ -35,6 +35,9 @@ bool listen(handle socket, int backlog);
 // answer. After a failure the socket may connect again, to any address.
 bool connect(handle socket, endpoint peer);
 
+// Makes later connects of the socket wait for an answer for only 3 seconds, or as long as usual again.
+bool set_brief_connect(handle socket, bool is_brief);
+
 std::optional<endpoint> local_endpoint(handle socket);
 std::optional<endpoint> peer_endpoint(handle socket);
 

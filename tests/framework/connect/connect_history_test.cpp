@@ -20,6 +20,16 @@ TEST(connect_history, prefers_addresses_that_succeeded) {
     EXPECT_EQ(history.score("host", 80), 0);
 }
 
+TEST(connect_history, begins_with_the_best_address) {
+    connect_history history(200);
+    const std::vector<std::string> addresses{"silent", "one", "other"};
+    EXPECT_EQ(history.best(addresses, 80), 0u);
+    history.failed("silent", 80);
+    EXPECT_EQ(history.best(addresses, 80), 1u);
+    history.succeeded("other", 80, 100);
+    EXPECT_EQ(history.best(addresses, 80), 2u);
+}
+
 TEST(connect_history, replaces_the_random_choice_with_the_first_better_address) {
     connect_history history(200);
     const std::vector<std::string> addresses{"new", "fast", "slow"};

@@ -173,6 +173,21 @@ TEST_F(named_connects, fail_for_an_unknown_host) {
     EXPECT_EQ(lost.operation.wait(), (outcome{platform::host_not_found, 0}));
 }
 
+TEST_F(named_connects, reach_another_address_long_before_a_silent_one_is_given_up) {
+    const silent_listener nobody;
+    const plain_listener server("127.1.0.5", nobody.port());
+    platform::replace_host_lookup(
+        [](const std::string&) { return std::vector<std::string>{"127.0.0.1", "127.1.0.5"}; });
+    connecting silent(started), named(started);
+    started.run([&] {
+        silent.start("127.0.0.1", nobody.port()); // has no other address, and waits as long as usual
+        named.start("two.test", nobody.port());
+    });
+    EXPECT_EQ(named.operation.wait(), (outcome{0, 0}));
+    started.run([&] { silent.socket->Close(); });
+    EXPECT_EQ(silent.operation.wait(), (outcome{platform::operation_aborted, 0}));
+}
+
 TEST_F(named_connects, all_end_when_every_second_address_refuses) {
     const plain_listener second("127.1.0.2", 0, 4000), fourth("127.1.0.4", second.port(), 4000);
     platform::replace_host_lookup([](const std::string&) {
@@ -180,8 +195,10 @@ TEST_F(named_connects, all_end_when_every_second_address_refuses) {
     });
     started.frame->SetMaxConnection(100);
     {
-        connecting first(started); // warm-up: creates the long-lived threads and descriptors
-        started.run([&] { first.start("four.test", second.port()); });
+        // Warm-up: creates the long-lived threads and descriptors. The other port's addresses stay unknown.
+        const plain_listener other("127.1.0.1");
+        connecting first(started);
+        started.run([&] { first.start("four.test", other.port()); });
         EXPECT_EQ(first.operation.wait(), (outcome{0, 0}));
     }
     started.run([] {});
