@@ -77,14 +77,6 @@ server_resource* server_res_store::find_resource(std::string_view text) const {
     return found != resources_.end() ? found->get() : nullptr;
 }
 
-server_resource* server_res_store::best_resource() const {
-    server_resource* best = nullptr;
-    for (const com_ptr<server_resource>& resource : resources_)
-        if (resource->is_active() && (!best || resource->received_bytes() > best->received_bytes()))
-            best = resource.get();
-    return best;
-}
-
 bool server_res_store::all_failed() const {
     return std::ranges::none_of(resources_, &server_resource::is_active);
 }

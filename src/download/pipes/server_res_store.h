@@ -48,8 +48,6 @@ public:
     server_resource* find_resource(std::string_view text) const;
 
     const std::vector<com_ptr<server_resource>>& resources() const { return resources_; }
-    // Returns the active resource that has delivered the most bytes, the first on a tie, or null.
-    server_resource* best_resource() const;
     // Returns true if no resource is active, so also for an empty store.
     bool all_failed() const;
     figures sum_figures() const;

@@ -117,6 +117,41 @@ TEST_F(at_a_low_level, leave_only_the_origin_also_after_the_program_was_killed) 
     EXPECT_EQ(bytes_of_origin(*task), file.size());
 }
 
+// The sound server is slow today, so only the other one has sent anything in this run.
+TEST_F(at_a_low_level, leave_only_the_source_of_an_earlier_run) {
+    const std::string lost = add(file, "return 404;").url, liar = add(wrong_file).url;
+    for (const bool is_origin : {true, false}) {
+        SCOPED_TRACE(is_origin);
+        enum class sending { first_bytes, nothing, all };
+        std::atomic<sending> state = sending::first_bytes;
+        const scripted_http_server sound([&](const received_request& r) {
+            constexpr std::size_t most = 10'000'000;
+            const std::size_t first = std::stoull(r.field("Range").substr(std::string_view("bytes=").size()));
+            if (state == sending::first_bytes)
+                return range_answer(file, r).with_body_of(most - std::min(first, most),
+                                                          scripted_answer::keep);
+            wait_until([&] { return state == sending::all; });
+            return range_answer(file, r);
+        });
+        const std::string origin = is_origin ? sound.url() : lost;
+        tell_hub(gcid_from_several_servers, {sound.url()});
+        com_ptr<IP2spTask6> task = open(origin);
+        task->Start();
+        wait_until([&] { return info_of(*task).downloaded_bytes > 8'000'000; });
+        task->Stop();
+
+        state = sending::nothing;
+        tell_hub(gcid_from_several_servers, {liar, sound.url()});
+        task = open(origin);
+        task->Start();
+        wait_until([&] { return saved_kind() >= source_kind::other; });
+        state = sending::all;
+        ASSERT_EQ(client.wait_for_end(task.get()), EXIT_COMPLETED);
+        expect_whole_file(*task, folder, file);
+        std::filesystem::remove(folder.native() / "file");
+    }
+}
+
 // The bytes that have arrived fit no other server's, whatever the client that continues the task asks for.
 TEST_F(at_a_low_level, leave_only_the_mirror_if_the_origin_has_failed) {
     add(file, "return 404;");

@@ -185,10 +185,17 @@ bool correct_error_manager::end_correction(std::uint32_t block) {
     return true;
 }
 
-// Returns the source that a task goes on with when it cannot tell who lies.
+// Returns how many bytes a source has delivered, counting those of earlier runs that the file still has.
+std::uint64_t correct_error_manager::bytes_from(const server_resource& source) const {
+    return std::max(source.received_bytes(), files_.record().ranges.total_of(source.text()));
+}
+
 server_resource* correct_error_manager::source_to_trust() const {
-    server_resource* const origin = usable_origin();
-    return origin && origin->received_bytes() != 0 ? origin : store_.best_resource();
+    if (server_resource* const origin = usable_origin(); origin && bytes_from(*origin) != 0) return origin;
+    server_resource* best = nullptr;
+    for (const com_ptr<server_resource>& source : store_.resources())
+        if (source->is_active() && (!best || bytes_from(*source) > bytes_from(*best))) best = source.get();
+    return best;
 }
 
 correct_error_manager::verdict correct_error_manager::settle_on(server_resource& source) {
@@ -255,7 +262,7 @@ correct_error_manager::verdict correct_error_manager::check_held_entries() {
         return item.second.allowed == entry::sources::origin &&
                item.second.failures >= max_p2p_correct_count_;
     });
-    server_resource* const best = is_stuck ? store_.best_resource() : nullptr;
+    server_resource* const best = is_stuck ? source_to_trust() : nullptr;
     return best ? settle_on(*best) : verdict::nothing;
 }
 

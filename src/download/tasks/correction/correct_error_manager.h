@@ -51,6 +51,9 @@ public:
     // Makes a resource the only one, and drops what all others have delivered.
     void switch_origin(IResource& resource);
 
+    // Returns the source that a task goes on with when it cannot tell who lies: the origin if it has
+    // delivered anything, else the one that has delivered the most. Returns null if all have failed.
+    server_resource* source_to_trust() const;
     // Returns false if a block needs correction and no source is left for it.
     bool can_continue() const;
     origin_test get_origin_test() const { return test_; }
@@ -96,7 +99,7 @@ private:
 
     resource_list current_resources() const;
     server_resource* usable_origin() const;
-    server_resource* source_to_trust() const;
+    std::uint64_t bytes_from(const server_resource& source) const;
     bool is_task_origin(const IResource& resource) const;
     bool is_candidate(const entry& block, IResource& resource) const;
     std::int32_t gcid_level() const { return files_.record().hub_bcids.get_gcid_level(); }

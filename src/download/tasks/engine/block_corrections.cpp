@@ -56,7 +56,7 @@ void block_corrections::report_corrected(const correct_error_manager::judgement&
 
 void block_corrections::settle_on(resource_mode mode) {
     if (run_.parameters.has_single_source()) return;
-    const server_resource* const left = run_.store.best_resource();
+    const server_resource* const left = manager_.source_to_trust();
     vorhelm_assert(left);
     run_.parameters.mode = mode;
     report_state(run_.info.channel, state::single_source, url_for_log(left->url()));
