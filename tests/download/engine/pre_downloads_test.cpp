@@ -23,6 +23,9 @@ protected:
     com_ptr<IP2spTask6> task;
 };
 
+const std::string large_file = sample_file(40'000'000);
+constexpr std::uint64_t first_part = 16 << 20;
+
 TEST_F(a_pre_download, that_has_all_its_bytes_completes_when_it_gets_its_folder) {
     for (const std::size_t size : {0, 1, 200'000}) {
         const std::string file = content.substr(0, size);
@@ -90,6 +93,53 @@ TEST_F(a_pre_download, keeps_no_byte_of_a_file_that_changes_its_size) {
     ASSERT_EQ(client.run(task), EXIT_COMPLETED);
     EXPECT_THAT(pipes_at_reset, ElementsAre(1));
     expect_whole_file(*task, folder, new_file);
+}
+
+TEST_F(a_pre_download, takes_only_a_first_part_until_it_has_its_folder) {
+    const scripted_http_server::script servers[] = {
+        [](const received_request& r) { return range_answer(large_file, r); },
+        [](const received_request&) { return status_answer(200, {}, large_file); },
+        [](const received_request&) { return chunked_answer(large_file, 1'000'000); },
+    };
+    for (const scripted_http_server::script& answer : servers) {
+        const scripted_http_server origin(answer);
+        create(origin.url());
+        task->Resume();
+        wait_until([&] { return info_of(*task).received_bytes >= first_part; });
+        ASSERT_EQ(client.run(client.open(order("other"))), EXIT_COMPLETED);
+        EXPECT_LE(info_of(*task).received_bytes, 2 * first_part + 1'000'000);
+        std::filesystem::remove(folder.native() / "other");
+
+        ASSERT_EQ(client.run(task), EXIT_COMPLETED);
+        expect_whole_file(*task, folder, large_file);
+        std::filesystem::remove(folder.native() / "file");
+    }
+}
+
+TEST_F(a_pre_download, knows_the_cid_of_a_large_file_too) {
+    server.files().write("large", large_file);
+    create(server.url("large"));
+    task->Resume();
+    wait_for_bytes(first_part);
+    wait_until([&] { return !cid_of(*task).empty(); });
+    EXPECT_EQ(cid_of(*task), right_ids(large_file).first);
+    EXPECT_LT(info_of(*task).downloaded_bytes, first_part + 100'000);
+}
+
+// Nothing that they hold can leave the disk cache.
+TEST_F(a_pre_download, leaves_room_to_others_however_many_there_are) {
+    server.files().write("large", large_file);
+    std::vector<com_ptr<IP2spTask6>> tasks;
+    for (int i = 0; i < 7; ++i) {
+        create(server.url("large"));
+        tasks.push_back(task);
+        task->Resume();
+        wait_for_bytes(1);
+    }
+    ASSERT_EQ(client.run(client.open({server.url("large"), folder.path(""), "other"})), EXIT_COMPLETED);
+    tasks.pop_back();
+    for (const com_ptr<IP2spTask6>& earlier : tasks) earlier->Stop();
+    wait_for_bytes(first_part);
 }
 
 } // namespace

@@ -45,6 +45,15 @@ HRESULT data_file_manager::Write(std::uint64_t position, std::uint64_t length, c
     return S_OK;
 }
 
+std::int32_t data_file_manager::IsBlocked() {
+    if (ignores_writes()) return 0;
+    if (file_.get_folder().empty()) {
+        folderless_.set(file_.get_received().total_length());
+        if (!folderless_.may_grow()) return 1;
+    }
+    return waiters_.is_cache_full();
+}
+
 HRESULT data_file_manager::GetPath(IStringSetter* path) {
     return catch_bad_alloc([&] { return plugin_support::return_string(file_.get_full_path(), path); });
 }
@@ -87,6 +96,7 @@ void data_file_manager::make_handler() {
 
 void data_file_manager::close_handler() {
     handler_.reset();
+    folderless_.set(0);
     if (buffer_) std::exchange(buffer_, nullptr)->close();
 }
 
@@ -149,6 +159,7 @@ void data_file_manager::prepare_after_mode_change() {
         reset_receivers(true);
     }
     prepare_files();
+    OnWritable(); // more than the first part may come now
 }
 
 // Creates the files, or brings those that exist to the current name and size. Afterwards they are ready,
@@ -199,6 +210,7 @@ void data_file_manager::on_data_file_sized(std::uint32_t error) {
 
 void data_file_manager::open_data_file() {
     file_.set_created(true);
+    folderless_.set(0);
     handler_->open(files_.data_path(), *files_.saver());
     report_state(info_.channel, file_state::files_created);
 }

@@ -2,6 +2,7 @@
 
 #include "download/tasks/data_file/data_file_handler.h"
 #include "download/tasks/data_file/download_files.h"
+#include "download/tasks/data_file/first_part.h"
 #include "download/tasks/data_file/output_waiters.h"
 #include "download/tasks/data_file/size_judge.h"
 #include "download/tasks/naming/file_namer.h"
@@ -31,12 +32,11 @@ public:
     HRESULT Advise(IDataOutputEvents* sink) override;
     HRESULT Unadvise(IDataOutputEvents* sink) override;
     HRESULT Write(std::uint64_t position, std::uint64_t length, const void* data, tagSTRING url) override;
-    std::int32_t IsBlocked() override { return can_write() ? 0 : 1; }
+    std::int32_t IsBlocked() override;
     HRESULT GetPath(IStringSetter* path) override;
     HRESULT GetUndownloadRanges(IRangesSetter* setter, std::uint64_t* file_size) override;
     HRESULT OnWritable() override;
 
-    bool can_write() const { return ignores_writes() || !waiters_.is_cache_full(); }
     // Takes bytes from a source. An empty write, which must be at position 0, only prepares the files.
     void write(const file_piece& piece, std::string_view url);
 
@@ -48,7 +48,8 @@ public:
     void new_bcid_operation();
     // Creates the files once name, folder and size allow it, or resizes them after a change of size.
     void prepare_files();
-    // Does the same, after dropping the hub's BCIDs and all receivers if only the origin is used now.
+    // Does the same for a download that has just got its folder, after dropping the hub's BCIDs and all
+    // receivers if only the origin is used now.
     void prepare_after_mode_change();
     bool is_creation_pending() const { return files_.is_sizing(); }
     // Starts writing all that was received to the data file.
@@ -178,6 +179,7 @@ private:
     com_ptr<read_buffer> buffer_;
     std::optional<data_file_handler> handler_;
     output_waiters waiters_{*this};
+    folderless_bytes folderless_; // until they can be written
 
     bool origin_failed_ = false;
     bool first_write_pending_ = true;

@@ -11,6 +11,7 @@ namespace ferrant {
 namespace {
 
 using platform::catch_bad_alloc;
+using plugin_support::CRangesSetter;
 using plugin_support::return_string;
 using plugin_support::url_for_log;
 
@@ -93,10 +94,22 @@ HRESULT dispatcher_view::GetPriorityRanges(IRangesSetter* setter) {
     return task_ ? task_->priority.GetPriorityRanges(setter) : setter->SetRanges(0, nullptr);
 }
 
+// Before the download has a folder, only the first part and what is wanted early count as missing.
 HRESULT dispatcher_view::GetUndownloadRanges(IRangesSetter* setter, std::uint64_t* file_size) {
-    if (task_) return task_->missing.GetUndownloadRanges(setter, file_size);
     *file_size = 0;
-    return setter->SetRanges(0, nullptr);
+    if (!task_) return setter->SetRanges(0, nullptr);
+    if (!task_->info.file_info_ptr()->get_folder().empty())
+        return task_->missing.GetUndownloadRanges(setter, file_size);
+    return catch_bad_alloc([&] {
+        range_queue missing, wanted;
+        CRangesSetter missing_setter(&missing), wanted_setter(&wanted);
+        task_->missing.GetUndownloadRanges(&missing_setter, file_size);
+        task_->priority.GetPriorityRanges(&wanted_setter);
+        wanted.add_range({0, first_part_length});
+        if (*file_size != 0) missing.intersect(wanted); // else a pipe asks for all, to learn the size
+        const tagRANGE_ARRAY array = plugin_support::range_queue_to_array(missing);
+        return setter->SetRanges(array.count, array.items);
+    });
 }
 
 } // namespace ferrant

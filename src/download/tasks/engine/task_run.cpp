@@ -72,6 +72,7 @@ void task_run::fetch_whole_file() {
     files_->prepare_after_mode_change();
     (*dispatcher_)->SetOptionFlag(false);
     pipes_.redispatch(origin());
+    dispatcher_->dispatch_ranges({}); // the pipes that have the first part may be idle
 }
 
 void task_run::apply_mode_value() {
