@@ -47,6 +47,17 @@ class FullDisk(VolumeTest):
         self.team.expect_equal()
 
 
+    def test_a_growing_mailbox(self):
+        """Each message leaves a whole old version, of which only the newest is sure to stay."""
+        mailbox = self.one.folder / "Inbox"
+        for message in range(8):
+            write(mailbox, 2_000_000 + message)
+            self.team.rest()
+            self.team.expect_equal()
+        sizes = [kept.stat().st_size for kept in (self.other.folder / CACHE_FOLDER).rglob("*_Inbox")]
+        self.assertEqual(max(sizes), 2_000_006)
+
+
 class FullDatabases(TeamTest):
     def prepare(self):
         if not enter_own_mounts():

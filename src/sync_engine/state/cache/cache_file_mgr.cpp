@@ -3,6 +3,7 @@
 #include "platform/error.h"
 #include "platform/files/directory.h"
 #include "platform/files/file.h"
+#include "platform/files/volume.h"
 #include "plugin_support/files/temp_filename.h"
 #include "sync_engine/base/files/file_enumerator.h"
 #include "sync_engine/base/files/file_util.h"
@@ -18,10 +19,21 @@
 namespace halvesta {
 namespace {
 
-constexpr std::uint32_t clean_up_timer = 601;
-constexpr std::uint32_t hour = 3'600'000; // in milliseconds
+enum timer : std::uint32_t {
+    timer_clean_up = 601,
+    timer_free_space = 602,
+};
+
+// In milliseconds.
+constexpr std::uint32_t hour = 3'600'000;
+constexpr std::uint32_t minute = 60'000;
+constexpr std::uint32_t time_to_retry = 30'000; // what did not fit
+
 constexpr platform::file_time days_to_keep = 30;
 constexpr platform::file_time day_length = 86'400 * platform::file_time_second;
+
+constexpr std::uint64_t enough_free_space = 5ull << 30;
+constexpr std::uint64_t download_overhead = 1 << 20; // for what a download keeps beside its file
 
 bool is_day_name(std::u16string_view name) {
     return name.size() == 8 && std::ranges::all_of(name, [](char16_t c) { return u'0' <= c && c <= u'9'; });
@@ -68,10 +80,12 @@ std::string day_name(const platform::calendar_time& day) {
 
 void cache_file_mgr::start() {
     clean_up();
-    restart_timer(clean_up_timer, hour, true);
+    restart_timer(timer_clean_up, hour, true);
+    restart_timer(timer_free_space, minute, true);
 }
 
-void cache_file_mgr::on_timeout(std::uint32_t) {
+void cache_file_mgr::on_timeout(std::uint32_t timer_id) {
+    if (timer_id == timer_free_space) return keep_disk_free();
     if (++hours_since_clean_up_ < 24) return;
     hours_since_clean_up_ = 0;
     clean_up();
@@ -95,6 +109,7 @@ file_path cache_file_mgr::keep_copy(const file_path& file, std::string_view cont
         kept = folder.append(kept_name(id, uint_to_wstring(++name_number_) + u'_' + own_name));
     }
     append_log_line(day, file, kept, id, now);
+    may_have_old_versions_ = true;
     return kept;
 }
 
@@ -121,6 +136,65 @@ void cache_file_mgr::clean_up(platform::file_time now) {
         if (day.base_name().text() > newest_expired.text() || !root_.is_present()) return;
         if (!platform::delete_tree(day.utf8())) return log_file_error("delete", day.utf8());
     }
+}
+
+bool cache_file_mgr::make_room(std::uint64_t size) {
+    const auto volume = platform::get_volume_info(root_.folder().root().utf8());
+    if (!volume || volume->total_space == 0) return false; // it does not tell what it has
+    const std::vector<old_version> versions = old_versions();
+    // Perhaps another file has failed at the same moment, and room was made for that one.
+    const bool was_room_made = last_deletion_ && platform::tick64() - *last_deletion_ < time_to_retry;
+    if (versions.empty() && !was_room_made) return false;
+
+    const std::uint64_t needed = size + download_overhead;
+    std::vector<std::uint64_t> freed{0}; // by deleting none, the oldest one, the oldest two...
+    for (const old_version& version : versions) freed.push_back(freed.back() + version.size);
+    const auto enough = std::ranges::partition_point(
+        freed, [&](std::uint64_t bytes) { return bytes < needed && !has_room_for(needed - bytes); });
+    if (enough == freed.end()) return false;
+    return *enough > 0 ? delete_oldest(versions, *enough) : was_room_made;
+}
+
+void cache_file_mgr::keep_disk_free() {
+    const auto volume = platform::get_volume_info(root_.folder().root().utf8());
+    if (!volume) return;
+    const std::uint64_t wanted = std::min(volume->total_space / 10, enough_free_space);
+    if (volume->free_space < wanted) delete_oldest(old_versions(), wanted - volume->free_space);
+}
+
+std::vector<old_version> cache_file_mgr::old_versions() {
+    if (!may_have_old_versions_ || !root_.is_present()) return {};
+    std::vector<old_version> found = find_old_versions(root_.folder().root(), day_folders());
+    may_have_old_versions_ = !found.empty();
+    return found;
+}
+
+// Returns false only if the file certainly does not fit. The attempt tells: a quota, for one, does not show
+// in the volume's free space.
+bool cache_file_mgr::has_room_for(std::uint64_t size) const {
+    const file_path path = root_.folder().root().append(cache_folder_name).append(u"room");
+    const platform::unique_handle file =
+        platform::open_file(path.utf8(), {.access = platform::access_write,
+                                          .disposition = platform::create_new,
+                                          .flags = platform::flag_delete_on_close});
+    return (file && platform::resize(file.get(), size)) || platform::last_error() != platform::disk_full;
+}
+
+// Returns false if it could not free as many bytes.
+bool cache_file_mgr::delete_oldest(const std::vector<old_version>& versions, std::uint64_t bytes) {
+    for (const old_version& version : versions) {
+        if (bytes == 0) break;
+        if (!root_.is_present() || !platform::get_file_info(version.newer.utf8())) continue;
+        const std::string file = version.file.utf8();
+        if (!platform::delete_file(file)) {
+            log_file_error("delete", file);
+            continue;
+        }
+        platform::write_debug_text("deleted an old version to make room: " + file);
+        last_deletion_ = platform::tick64();
+        bytes -= std::min(bytes, version.size);
+    }
+    return bytes == 0;
 }
 
 file_path cache_file_mgr::delete_folder() const {

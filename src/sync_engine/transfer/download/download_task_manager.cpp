@@ -374,7 +374,9 @@ void download_task_manager::tell_problem(download_item& item, const file_node& n
     if (!std::exchange(item.is_problem_told, true)) owner_.notify_problem(node.path);
 }
 
+// The item is tried again in any case.
 void download_task_manager::note_disk_full(const download_item& item) {
+    if (engine_.cache.make_room(item.size())) return;
     is_disk_full_ = true;
     if (without_room_.empty()) owner_.notify_disk_full();
     without_room_.insert(item.key());
