@@ -124,15 +124,14 @@ class OutOfReach(SyncTest):
             make_tree(self.folder / hide.__name__)
         self.expect_synced()
 
-        # A folder that becomes unreadable while it is watched shows only when something in it is looked at.
-        for while_away, told in (self.driver.frozen, self.link), (self.stopped, self.unreadable):
+        for while_away in self.driver.frozen, self.stopped:
             with self.subTest(while_away=while_away.__name__):
                 hidden = [hide(self.folder / hide.__name__) for hide in hiding]
                 with while_away():
                     for each in hidden:
                         next(each)
                     write(self.folder / "beside")
-                self.expect_told(told.__name__)
+                self.expect_told(self.unreadable.__name__)
                 self.assertEqual(self.expect_synced({f"/{hide.__name__}" for hide in hiding}), {"/beside"})
                 self.expect_no_commit()
                 for each in hidden:
@@ -140,6 +139,16 @@ class OutOfReach(SyncTest):
                 for hide in hiding:
                     write(self.folder / hide.__name__ / "in" / "a", 200)
                 self.assertEqual(self.expect_synced(), {f"/{hide.__name__}/in/a" for hide in hiding})
+
+    def test_an_unreadable_file_is_named(self):
+        secret = self.folder / "secret"
+        secret.touch(0)
+        os.truncate(secret, 100)
+        self.expect_told(secret.name)
+        write(self.folder / "beside")
+        self.wait_until(lambda _: "/beside" in self.account.update(), lambda: "The file beside it has not arrived.")
+        secret.chmod(0o600)
+        self.expect_synced()
 
 
 if __name__ == "__main__":

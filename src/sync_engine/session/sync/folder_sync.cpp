@@ -13,10 +13,10 @@ folder_sync::folder_sync(const file_path& root, const context& engine, listener&
                 [this](std::u16string_view text) { engine_.notices.notify_text(text); }),
       state_(engine.stores.database, engine.icons), uploads_(engine.http, state_, folder_, *this),
       commits_(engine.stores.proxy, state_, uploads_, engine.session, engine.notices, problems_, *this),
-      outgoing_(folder_, state_, uploads_, commits_, *this),
+      outgoing_(folder_, state_, uploads_, commits_, problems_, *this),
       root_(
           folder_, [this] { return is_root_present(); },
-          [this](const std::u16string& folder) { problems_.notify(text_id::folder_unreadable, folder); }),
+          [this](const std::u16string& folder) { problems_.notify(text_id::unreadable, folder); }),
       cache_(root_), clearer_(root_, cache_, engine.locale),
       remote_(engine.stores.database, root_, clearer_, state_, engine.notices, problems_, *this),
       downloads_({engine.http, engine.stores.database, state_, root_, cache_, clearer_, engine.icons}, *this),

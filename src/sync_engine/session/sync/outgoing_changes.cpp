@@ -1,5 +1,6 @@
 #include "sync_engine/session/sync/outgoing_changes.h"
 
+#include "sync_engine/state/changes/disk_view.h"
 #include "sync_engine/state/stores/block_list.h"
 
 namespace halvesta {
@@ -33,8 +34,9 @@ hash_entry entry_of(const hash_result& result) {
 } // namespace
 
 outgoing_changes::outgoing_changes(const sync_folder& folder, sync_state& state, upload_dispatcher& uploads,
-                                   commit_cycle& commits, listener& owner)
-    : state_(state), uploads_(uploads), commits_(commits), owner_(owner),
+                                   commit_cycle& commits, problem_notices& problems, listener& owner)
+    : folder_(folder), state_(state), uploads_(uploads), commits_(commits), problems_(problems),
+      owner_(owner),
       hashing_(folder, [this](std::vector<hash_result> results) { on_hash_results(results); }) {
     restart_timer(timer_retry, retry_period, true);
 }
@@ -83,12 +85,13 @@ void outgoing_changes::on_hash_results(const std::vector<hash_result>& results) 
                 commits_.add_pending_change({request.key, request.tag});
                 break;
             }
+            problems_.forget(text_id::unreadable, request.path);
             hashed.push_back(entry_of(result));
             known.push_back(request.key);
             break;
         case hash_code::changed: owner_.on_file_changed(request.key); break;
         case hash_code::cancelled: break;
-        default: on_unreadable(request);
+        default: on_unreadable(result, *node);
         }
     }
     if (hashed.empty()) return;
@@ -97,7 +100,12 @@ void outgoing_changes::on_hash_results(const std::vector<hash_result>& results) 
     for (const path_key& key : known) owner_.on_content_known(key);
 }
 
-void outgoing_changes::on_unreadable(const hash_request& request) {
+// Names the file only when it has failed again: another program may have held it for a moment.
+void outgoing_changes::on_unreadable(const hash_result& result, const file_node& node) {
+    const hash_request& request = result.request;
+    const bool is_to_blame = node.local.state == local_state::failed && result.code != hash_code::no_memory;
+    if (is_to_blame && disk_view(folder_).look(request.path).what == presence::file)
+        problems_.notify(text_id::unreadable, request.path);
     if (state_.mark_node_error(request.key, request.tag)) unreadable_.insert_or_assign(request.key, request);
 }
 

@@ -21,7 +21,7 @@ public:
     };
 
     outgoing_changes(const sync_folder& folder, sync_state& state, upload_dispatcher& uploads,
-                     commit_cycle& commits, listener& owner);
+                     commit_cycle& commits, problem_notices& problems, listener& owner);
 
     // Takes on the waiting changes of these paths.
     void submit_changes(const std::vector<path_key>& keys);
@@ -34,12 +34,14 @@ public:
 
 private:
     void on_hash_results(const std::vector<hash_result>& results);
-    void on_unreadable(const hash_request& request);
+    void on_unreadable(const hash_result& result, const file_node& node);
     void on_timeout(std::uint32_t timer_id) override;
 
+    const sync_folder& folder_;
     sync_state& state_;
     upload_dispatcher& uploads_;
     commit_cycle& commits_;
+    problem_notices& problems_;
     listener& owner_;
 
     std::unordered_map<path_key, hash_request, path_key::hash> unreadable_; // to be hashed again

@@ -55,7 +55,7 @@ enum class text_id : std::uint32_t {
     // What is not synced. A path follows.
     not_synced = 371,
     names_not_synced = 372,
-    folder_unreadable = 373,
+    unreadable = 373,
     folder_unwatched = 374,
     root_missing = 375,
     removal_refused = 376,

@@ -25,6 +25,9 @@ public:
         if (native) show_(locale_.load_string(what) + utf8_to_wide(*native));
     }
 
+    // Has a later call tell it again: the problem was solved.
+    void forget(text_id what, const std::u16string& path) { shown_.erase({what, path}); }
+
 private:
     const sync_folder& folder_;
     const locale_module& locale_;

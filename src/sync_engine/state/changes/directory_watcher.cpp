@@ -71,6 +71,8 @@ void directory_watcher::note(const platform::folder_notice& notice) {
                     is_written ? change_queue::urgency::being_written : change_queue::urgency::ready);
     } else if (notice.what == change::appeared) {
         scan_.scan(std::move(path), is_new_name);
+    } else {
+        scan_.check_access(std::move(path));
     }
 }
 

@@ -75,6 +75,10 @@ void dirtraverse::scan(std::u16string path, bool is_renamed) {
     add({task::scan, std::move(path), is_renamed});
 }
 
+void dirtraverse::check_access(std::u16string path) {
+    add({task::check_access, std::move(path)});
+}
+
 void dirtraverse::scan_unwatched() {
     add({task::scan_unwatched, {}});
 }
@@ -83,7 +87,8 @@ void dirtraverse::add(job next) {
     {
         const std::lock_guard guard(lock_);
         const auto is_same = [&](const job& queued) { return queued.what == next.what; };
-        if (next.what != task::scan && std::ranges::any_of(jobs_, is_same)) return;
+        const bool is_for_one_path = next.what == task::scan || next.what == task::check_access;
+        if (!is_for_one_path && std::ranges::any_of(jobs_, is_same)) return;
         if (next.what != task::scan_unwatched) ++pending_;
         if (next.what == task::scan_all) ++full_scans_;
         jobs_.push_back(std::move(next));
@@ -118,8 +123,12 @@ void dirtraverse::perform(const job& next) {
     switch (next.what) {
     case task::load: return load();
     case task::scan: return walk(next.path, next.is_renamed);
+    case task::check_access:
+        if (is_readable(next.path) == unreadable_.contains(next.path)) walk(next.path, false);
+        return;
     case task::scan_unwatched:
         if (platform::tick64() < unwatched_due_) return;
+        if (!is_readable(u"/")) later_.insert(u"/"); // its permissions change without a notice
         for (const std::u16string& path : std::exchange(later_, {})) walk(path, false);
         return;
     case task::scan_all:
@@ -164,6 +173,12 @@ void dirtraverse::walk(const std::u16string& path, bool is_renamed) {
     flush();
 }
 
+// Returns true if the folder can be listed, and what is in it examined.
+bool dirtraverse::is_readable(const std::u16string& path) const {
+    const auto itself = platform::list_directory(folder_.make_local_path(path).utf8(), ".");
+    return itself && (*itself)[0].has_info;
+}
+
 void dirtraverse::scan_folder(place folder) {
     const auto remember = [&] {
         if (!std::exchange(folder.is_remembered, true)) later_.insert(folder.path);
@@ -174,8 +189,7 @@ void dirtraverse::scan_folder(place folder) {
     const bool is_watched = watch_.add(local, if_link);
     const auto listing = platform::list_directory(local);
     if (!listing) {
-        if (!platform::means_missing(platform::last_error()))
-            note_problem(scan_problem::unreadable, folder.path);
+        if (!platform::means_missing(platform::last_error())) note_access(folder.path, false);
         return remember();
     }
     if (!is_watched) {
@@ -186,10 +200,9 @@ void dirtraverse::scan_folder(place folder) {
     if (!listing->complete()) note_problem(scan_problem::unnameable, folder.path);
 
     folder_content content = read(folder.path, *listing);
-    if (std::ranges::any_of(*listing, [](const auto& entry) { return !entry.has_info; })) {
-        note_problem(scan_problem::unreadable, folder.path);
-        remember();
-    }
+    const bool is_readable = std::ranges::all_of(*listing, &platform::directory_entry::has_info);
+    note_access(folder.path, is_readable);
+    if (!is_readable) remember();
     compare(folder.path, content);
     for (const auto& entry : content.entries) {
         if (entry.is_left_out) continue;
@@ -263,6 +276,11 @@ void dirtraverse::flush() {
 
 void dirtraverse::note_problem(scan_problem what, const std::u16string& path) {
     if (problems_.insert(what).second) listener_.on_problem(what, path);
+}
+
+void dirtraverse::note_access(const std::u16string& path, bool is_readable) {
+    if (is_readable && unreadable_.erase(path) > 0) listener_.on_readable(path);
+    if (!is_readable && unreadable_.insert(path).second) listener_.on_problem(scan_problem::unreadable, path);
 }
 
 void dirtraverse::pause_between_items() {

@@ -28,6 +28,8 @@ class scan_listener {
 public:
     virtual void on_records(std::vector<change_record> records) = 0;
     virtual void on_problem(scan_problem what, const std::u16string& path) = 0;
+    // This folder was unreadable, and no longer is.
+    virtual void on_readable(const std::u16string& path) = 0;
     // The journal is in the tree, with these local changes that still wait. nullopt if its account was
     // closed before all was read.
     virtual void on_loaded(std::optional<std::vector<path_key>> waiting) = 0;
@@ -42,8 +44,9 @@ protected:
 // a watch on every folder before it lists it, and reports what differs. It enters neither links nor mount
 // points nor anything else that is not synced.
 //
-// Each scan reports only the first problem of a kind. Folders that cannot be watched or read are remembered
-// for scan_unwatched(), and so is the root of a volume that others may change. Any thread may ask for a scan.
+// Each scan reports only the first problem of a kind, but every folder that has become unreadable. Folders
+// that cannot be watched or read are remembered for scan_unwatched(), and so is the root of a volume that
+// others may change. Any thread may ask for a scan.
 class dirtraverse final : private plugin_support::thread {
 public:
     dirtraverse(const sync_folder& folder, SyncDatabase& database, sync_state& state,
@@ -56,6 +59,8 @@ public:
     void scan_all();
     // Scans what stands at this path. If it was renamed, all files in it count as written.
     void scan(std::u16string path, bool is_renamed = false);
+    // Scans this folder if it has become unreadable, or readable again: its permissions may have changed.
+    void check_access(std::u16string path);
     // Scans the folders of which there are no notices. Does nothing if the last scan ended less than its own
     // length ago.
     void scan_unwatched();
@@ -66,7 +71,7 @@ public:
     std::size_t pending_count() const { return pending_; }
 
 private:
-    enum class task { load, scan_all, scan, scan_unwatched };
+    enum class task { load, scan_all, scan, check_access, scan_unwatched };
     struct job {
         task what;
         std::u16string path;
@@ -85,12 +90,14 @@ private:
     void perform(const job& next);
     void load();
     void walk(const std::u16string& path, bool is_renamed);
+    bool is_readable(const std::u16string& path) const;
     void scan_folder(place folder);
     folder_content read(const std::u16string& folder, const platform::directory_listing& listing);
     void compare(const std::u16string& folder, folder_content& content);
     void report(std::u16string path);
     void flush();
     void note_problem(scan_problem what, const std::u16string& path);
+    void note_access(const std::u16string& path, bool is_readable);
     bool is_stopping() const { return platform::wait(stop_event(), 0) == platform::wait_status::signalled; }
     void pause_between_items();
 
@@ -107,8 +114,9 @@ private:
     std::atomic<std::size_t> full_scans_ = 0;
 
     // The thread's own.
-    std::set<std::u16string> later_;  // what scan_unwatched() asks for
-    std::uint64_t unwatched_due_ = 0; // the tick from which on that may be scanned
+    std::set<std::u16string> later_;      // what scan_unwatched() asks for
+    std::set<std::u16string> unreadable_; // folders that were, when they were looked at last
+    std::uint64_t unwatched_due_ = 0;     // the tick from which on that may be scanned
 
     // The scan under way.
     std::vector<place> places_; // still to be listed; the last one comes next

@@ -22,7 +22,7 @@ text_id text_of(scan_problem what) {
     switch (what) {
     case scan_problem::left_out: return text_id::not_synced;
     case scan_problem::unnameable: return text_id::names_not_synced;
-    case scan_problem::unreadable: return text_id::folder_unreadable;
+    case scan_problem::unreadable: return text_id::unreadable;
     case scan_problem::unwatched: return text_id::folder_unwatched;
     }
     return {};
@@ -144,6 +144,10 @@ void file_change_transaction::post_records(std::vector<change_record> records, b
 
 void file_change_transaction::on_problem(scan_problem what, const std::u16string& path) {
     mailbox_.post([this, what, path] { notices_.notify(text_of(what), path); });
+}
+
+void file_change_transaction::on_readable(const std::u16string& path) {
+    mailbox_.post([this, path] { notices_.forget(text_id::unreadable, path); });
 }
 
 void file_change_transaction::on_loaded(std::optional<std::vector<path_key>> waiting) {

@@ -56,6 +56,7 @@ private:
 
     void on_records(std::vector<change_record> records) override;
     void on_problem(scan_problem what, const std::u16string& path) override;
+    void on_readable(const std::u16string& path) override;
     void on_loaded(std::optional<std::vector<path_key>> waiting) override;
     void on_scan_done() override;
     void on_timeout(std::uint32_t timer_id) override;

@@ -23,6 +23,7 @@ private:
         for (const change_record& record : records) paths_.insert(record.path);
     }
     void on_problem(scan_problem, const std::u16string&) override {}
+    void on_readable(const std::u16string&) override {}
     void on_loaded(std::optional<std::vector<path_key>>) override {}
     void on_scan_done() override { done_.set_value(); }
 

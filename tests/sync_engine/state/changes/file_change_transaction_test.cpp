@@ -263,6 +263,26 @@ TEST(watched_folders, go_on_when_an_unreadable_folder_can_be_read_again) {
     EXPECT_THAT(folder.waiting(), ElementsAre("+/d/e/y"));
 }
 
+// Without the right to search it, its names can be listed, but nothing more.
+TEST(watched_folders, name_a_folder_each_time_it_becomes_unreadable) {
+    const enforced_permissions enforced;
+    synced_folder folder;
+    for (const std::string mode : {"0", "600"}) {
+        folder.run_shell("chmod " + mode + " d; echo 1 > d/" + mode);
+        folder.wait_for_text("cannot be read");
+        folder.run_shell("chmod 700 d");
+        folder.wait_until([&] { return folder.is_handed_over(u"/d/" + platform::to_utf16(mode)); });
+        folder.settle();
+        EXPECT_THAT(folder.waiting(), ElementsAre("+/d/" + mode));
+        EXPECT_THAT(folder.take_texts(), ElementsAre(EndsWith("/root/d")));
+        folder.commit();
+    }
+    folder.run_shell("chmod 0 .; echo 1 > n");
+    folder.wait_for_text("/root");
+    folder.run_shell("chmod 700 .");
+    folder.wait_until([&] { return folder.is_handed_over(u"/n"); });
+}
+
 // An upload gives a file up that has become a link, and has it looked at.
 TEST(watched_folders, go_on_with_changes_that_were_hidden) {
     synced_folder folder;
