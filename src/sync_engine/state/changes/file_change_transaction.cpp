@@ -92,7 +92,7 @@ void file_change_transaction::update_root() {
     const bool was_present = std::exchange(is_present_, found != sync_root::finding::missing);
     tell_if_missing();
     if (is_present_ && !was_present) root_.close_cache_folder();
-    if (is_present_ && (!was_present || is_taken || journal_ == journal_state::unread || is_root_unwatched()))
+    if (is_present_ && (!was_present || is_taken || stage_ == stage::unread || is_root_unwatched()))
         start_scan();
 }
 
@@ -113,17 +113,16 @@ void file_change_transaction::tell_if_missing() {
 }
 
 void file_change_transaction::start_scan() {
-    if (journal_ == journal_state::unread) {
-        journal_ = journal_state::loading;
+    if (stage_ == stage::unread) {
+        stage_ = stage::loading;
         scan_.load_journal();
     }
-    is_all_scanned_ = false;
     scan_.scan_all();
 }
 
 // Forgets the nodes if the journal is empty. They describe another folder, or what the user wants forgotten.
 void file_change_transaction::drop_unstored_nodes() {
-    if (journal_ == journal_state::loaded && database_.is_journal_empty()) state_.clear();
+    if (is_loaded() && database_.is_journal_empty()) state_.clear();
 }
 
 // Called by the threads.
@@ -152,7 +151,7 @@ void file_change_transaction::on_readable(const std::u16string& path) {
 
 void file_change_transaction::on_loaded(std::optional<std::vector<path_key>> waiting) {
     mailbox_.post([this, waiting = std::move(waiting)]() mutable {
-        journal_ = waiting ? journal_state::loaded : journal_state::unread;
+        stage_ = waiting ? stage::first_scan : stage::unread;
         if (waiting) loaded_ = std::move(*waiting);
         // It was emptied while it was read, and the scan may have taken the nodes for valid since.
         if (state_.tree().has_children(state_.tree().root()) && database_.is_journal_empty()) rescan();
@@ -161,10 +160,7 @@ void file_change_transaction::on_loaded(std::optional<std::vector<path_key>> wai
 }
 
 void file_change_transaction::on_scan_done() {
-    mailbox_.post([this] {
-        is_all_scanned_ = !scan_.is_scanning_all(); // another one may have been asked for
-        classify_soon();
-    });
+    mailbox_.post([this] { classify_soon(); });
 }
 
 // Classification.
@@ -175,7 +171,7 @@ void file_change_transaction::classify_soon() {
 
 void file_change_transaction::classify() {
     is_classifying_ = false;
-    if (!is_present_ || journal_ != journal_state::loaded) return;
+    if (!is_present_ || !is_loaded()) return;
     change_classifier::outcome found = classifier_.classify_slice();
     if (found.is_root_missing) {
         is_present_ = false;
@@ -190,12 +186,12 @@ void file_change_transaction::classify() {
         noticed_.insert(noticed_.end(), found.changed.begin(), found.changed.end());
     if (classifier_.pending_count() > 0)
         classify_soon();
-    else if (is_all_scanned_ && !is_first_scan_done_)
+    else if (stage_ == stage::first_scan && !scan_.is_scanning_all() && posted_ == 0)
         finish_first_scan();
 }
 
 void file_change_transaction::finish_first_scan() {
-    is_first_scan_done_ = true;
+    stage_ = stage::running;
     submit(std::exchange(loaded_, {}));
     listener_.on_scan_done();
 }

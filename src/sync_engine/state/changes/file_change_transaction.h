@@ -52,7 +52,13 @@ public:
     std::size_t pending_count() const;
 
 private:
-    enum class journal_state { unread, loading, loaded };
+    // How far syncing has started. Whatever the stage, records are only kept while the root is missing.
+    enum class stage {
+        unread,     // the journal is not in the tree, so records are only kept
+        loading,    // likewise
+        first_scan, // changes are recorded and handed over, except for those that the last run has left
+        running,
+    };
 
     void on_records(std::vector<change_record> records) override;
     void on_problem(scan_problem what, const std::u16string& path) override;
@@ -67,6 +73,7 @@ private:
     bool is_root_unwatched();
     void tell_if_missing();
     void start_scan();
+    bool is_loaded() const { return stage_ >= stage::first_scan; }
     void drop_unstored_nodes();
     void note_batch();
     void classify_soon();
@@ -86,10 +93,8 @@ private:
     bool is_starting_ = true;
     bool is_present_ = false;
     bool is_missing_told_ = false;
-    journal_state journal_ = journal_state::unread;
+    stage stage_ = stage::unread;
     std::vector<path_key> loaded_; // changes of the last run that still waited
-    bool is_all_scanned_ = false;
-    bool is_first_scan_done_ = false;
 
     std::set<std::u16string> unknown_; // paths to be looked at again
     bool is_classifying_ = false;      // a call of classify() is on its way
