@@ -2,7 +2,7 @@
 
 import time
 
-from sync_test import main
+from sync_test import SYNCED, main
 from team import STATUS_PERIOD, TeamTest, plain_name
 from trees import FOLDER, read_folder
 
@@ -41,6 +41,18 @@ class Moments(TeamTest):
             self.let_it_come()
             file.write("written late")
         self.expect(a="written late")
+
+    def test_a_file_that_is_written_anew_for_a_while(self):
+        """Nobody keeps the old text beside the empty file, for that is never committed."""
+        self.begin("a")
+        self.one.quit()
+        self.one.start(clock_rate=4)  # however busy the machine is, it does not take a minute
+        self.one.wait_for(lambda icon: icon == SYNCED)
+        with open(self.one.folder / "a", "w") as file:
+            for _ in range(18_000 // STATUS_PERIOD):
+                self.one.next_status()
+            file.write("new")
+        self.expect(a="new")
 
     def let_it_come(self):
         """Waits until the other side has had time to apply the change again and again."""

@@ -26,10 +26,14 @@ struct change_classifier::slice {
 change_classifier::change_classifier(const sync_folder& folder, sync_state& state, root_check is_root_known,
                                      overtaken_callback on_overtaken)
     : folder_(folder), state_(state), is_root_known_(std::move(is_root_known)),
-      on_overtaken_(std::move(on_overtaken)) {}
+      on_overtaken_(std::move(on_overtaken)), busy_(folder) {}
 
 void change_classifier::add(std::vector<change_record> records) {
     for (change_record& record : records) records_.push_back({std::move(record)});
+}
+
+void change_classifier::add_waiting() {
+    if (records_.empty()) add(busy_.records());
 }
 
 change_classifier::outcome change_classifier::classify_slice() {
@@ -73,6 +77,11 @@ bool change_classifier::examine(task next, slice& now) {
         return false;
     }
     const disk_view::sight& seen = now.disk.look(at.path);
+    // What was written may be a hidden file.
+    if (next.path != at.path && now.disk.look(next.path).info.creation_time != seen.info.creation_time)
+        next.is_written = false;
+    if (busy_.must_wait(next, at.key, at.node, seen)) return true;
+
     const bool is_there = seen.what == presence::file || seen.what == presence::folder;
     const bool is_hidden = seen.what == presence::left_out &&
                            (at.node || now.disk.look(parent_path(at.path)).what == presence::left_out);
@@ -83,9 +92,6 @@ bool change_classifier::examine(task next, slice& now) {
     }
     if (!is_there && seen.what != presence::missing) return true;
 
-    // What was written may be a hidden file.
-    if (next.path != at.path && now.disk.look(next.path).info.creation_time != seen.info.creation_time)
-        next.is_written = false;
     if (seen.what == presence::folder && !next.is_scanned) now.result.folders.push_back(at.path);
     if (at.node && seen.what != presence::folder && put_content_first(*at.node, next, now)) return true;
     if (!is_there) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "sync_engine/state/changes/busy_files.h"
 #include "sync_engine/state/changes/change_record.h"
 #include "sync_engine/state/changes/disk_view.h"
 #include "sync_engine/state/tree/sync_state.h"
@@ -15,6 +16,7 @@ namespace halvesta {
 // - What is left out or cannot be examined stays as it is.
 // - What is there has changed, unless is_change() says otherwise. If it is a file, the nodes below it are
 //   removed first.
+// - A file that a program keeps writing may have to wait; busy_files tells for how long.
 //
 // It works in slices, so that a large tree does not hold up the frame thread. Frame thread only.
 class change_classifier {
@@ -41,7 +43,10 @@ public:
                       overtaken_callback on_overtaken);
 
     void add(std::vector<change_record> records);
+    // Adds what had to wait, unless there is still something else to classify.
+    void add_waiting();
     std::size_t pending_count() const { return records_.size(); }
+    std::size_t waiting_count() const { return busy_.count(); }
     outcome classify_slice();
 
 private:
@@ -69,6 +74,7 @@ private:
     const root_check is_root_known_;
     const overtaken_callback on_overtaken_;
     std::deque<task> records_;
+    busy_files busy_;
 };
 
 } // namespace halvesta

@@ -64,15 +64,21 @@ void file_change_transaction::rescan() {
 
 std::size_t file_change_transaction::pending_count() const {
     return scan_.pending_count() + watcher_.pending_count() + posted_ + classifier_.pending_count() +
-           noticed_.size();
+           classifier_.waiting_count() + noticed_.size();
 }
 
 void file_change_transaction::on_timeout(std::uint32_t timer_id) {
     switch (timer_id) {
-    case timer_hand_over: return hand_over();
+    case timer_hand_over: look_at_waiting(); return hand_over();
     case timer_root: return update_root();
     case timer_unwatched: return look_again();
     }
+}
+
+// Looks at the files whose change had to wait.
+void file_change_transaction::look_at_waiting() {
+    classifier_.add_waiting();
+    if (classifier_.pending_count() > 0) classify_soon();
 }
 
 // Looks at all that gives no notice when it changes.

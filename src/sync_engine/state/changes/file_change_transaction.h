@@ -29,7 +29,8 @@ protected:
 
 // Finds out what the user changes in the sync folder: what has changed since the last run, and then whatever
 // changes. It records each change in the state of its path, and hands the paths over: those of a scan at
-// once, and others when the folder has been quiet for a while. Frame thread only.
+// once, and others when the folder has been quiet for a while. What a program keeps writing may have to wait
+// before it is recorded; see busy_files. Frame thread only.
 class file_change_transaction final : private scan_listener, private plugin_support::timeout_handler {
 public:
     // Begins to watch the folder and to scan it, as soon as the root is there. Every `scan_period` it scans
@@ -68,6 +69,7 @@ private:
     void on_timeout(std::uint32_t timer_id) override;
 
     void post_records(std::vector<change_record> records, bool is_noticed);
+    void look_at_waiting();
     void look_again();
     void update_root();
     bool is_root_unwatched();

@@ -1,0 +1,45 @@
+#include "sync_engine/state/changes/busy_files.h"
+
+#include "platform/files/file.h"
+#include "platform/threads/clock.h"
+
+#include <utility>
+
+namespace halvesta {
+namespace {
+
+constexpr std::uint64_t longest_rewrite = 60'000; // in milliseconds
+
+} // namespace
+
+bool busy_files::must_wait(change_record& record, const path_key& key, const file_node* node,
+                           const disk_view::sight& now) {
+    busy_file file;
+    if (const auto kept = files_.find(key); kept != files_.end()) {
+        file = std::move(kept->second);
+        files_.erase(kept);
+        record.is_written |= file.record.is_written;
+        record.is_scanned &= file.record.is_scanned;
+    }
+    if (!node || now.what != presence::file) return false;
+
+    if (file.cut_since == 0 && std::cmp_less(now.info.size, node->local.size))
+        file.cut_since = platform::tick64();
+    if (file.cut_since == 0 || !is_rewritten(*node, file.cut_since)) return false;
+    file.record = record;
+    files_.emplace(key, std::move(file));
+    return true;
+}
+
+bool busy_files::is_rewritten(const file_node& node, std::uint64_t since) const {
+    return platform::tick64() - since < longest_rewrite &&
+           platform::is_open_for_writing(folder_.make_local_path(node.path).utf8());
+}
+
+std::vector<change_record> busy_files::records() const {
+    std::vector<change_record> kept;
+    for (const auto& [key, file] : files_) kept.push_back(file.record);
+    return kept;
+}
+
+} // namespace halvesta
