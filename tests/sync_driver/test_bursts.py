@@ -1,5 +1,6 @@
 """More changes than the kernel reports."""
 
+import contextlib
 import subprocess
 import threading
 from pathlib import Path
@@ -24,24 +25,38 @@ class Bursts(SyncTest):
             (self.folder / "removed").rename(self.folder / "flood")
         self.expect_synced()
 
-    def test_a_file_that_is_always_written_holds_up_no_other(self):
-        """It is written ten times a second of the engine's time."""
-        written, stop = self.folder / "written", threading.Event()
+    @contextlib.contextmanager
+    def being_written(self, name, period):
+        """Has a line added to an open file in each period of the engine's time, in seconds."""
+        stop = threading.Event()
 
         def keep_writing():
-            with open(written, "ab", buffering=0) as file:
-                while not stop.wait(0.1 / CLOCK_RATE):
+            with open(self.folder / name, "ab", buffering=0) as file:
+                while not stop.wait(period / CLOCK_RATE):
                     file.write(b"line\n")
 
         writer = threading.Thread(target=keep_writing)
         writer.start()
         try:
-            for number in range(3):
-                write(self.folder / str(number))
-                self.wait_until(lambda _: f"/{number}" in self.account.update(), lambda: f"File {number} is held up.")
+            yield
         finally:
             stop.set()
             writer.join()
+
+    def wait_for(self, name):
+        self.wait_until(lambda _: f"/{name}" in self.account.update(), lambda: f"{name} has not arrived.")
+
+    def test_a_file_that_is_always_written_holds_up_no_other(self):
+        with self.being_written("written", 0.1):
+            for number in range(3):
+                write(self.folder / str(number))
+                self.wait_for(number)
+        self.expect_synced()
+
+    def test_a_log_arrives_although_there_is_always_a_new_line(self):
+        with self.being_written("log", 4):
+            self.wait_for("log")
+            self.wait_for("log")
         self.expect_synced()
 
 

@@ -3,12 +3,19 @@
 #include "platform/files/file.h"
 #include "platform/threads/clock.h"
 
-#include <utility>
-
 namespace halvesta {
 namespace {
 
-constexpr std::uint64_t longest_rewrite = 60'000; // in milliseconds
+// In milliseconds.
+constexpr std::uint64_t longest_rewrite = 60'000;
+constexpr std::uint32_t longest_commit = 20'000;
+
+// Returns true if the node has a change that is not to be stopped.
+bool is_under_way(const file_node& node) {
+    const local_record& local = node.local;
+    return local.state == local_state::pending && local.has_overtaken && is_small(node) &&
+           platform::tick() - local.under_way_since < longest_commit;
+}
 
 } // namespace
 
@@ -25,7 +32,8 @@ bool busy_files::must_wait(change_record& record, const path_key& key, const fil
 
     if (file.cut_since == 0 && std::cmp_less(now.info.size, node->local.size))
         file.cut_since = platform::tick64();
-    if (file.cut_since == 0 || !is_rewritten(*node, file.cut_since)) return false;
+    const bool waits = file.cut_since == 0 ? is_under_way(*node) : is_rewritten(*node, file.cut_since);
+    if (!waits) return false;
     file.record = record;
     files_.emplace(key, std::move(file));
     return true;

@@ -2,16 +2,29 @@
 
 #include "sync_engine/state/changes/change_record.h"
 #include "sync_engine/state/changes/disk_view.h"
+#include "sync_engine/state/stores/block_list.h"
 
 #include <unordered_map>
+#include <utility>
 
 namespace halvesta {
 
-// Decides which changes have to wait because a program keeps writing the file, and keeps their records.
+// Returns true for a file that may be uploaded again and again. Others fetch all of it for each new line.
+inline bool is_small(const file_node& node) {
+    return node.has_content() && std::cmp_less_equal(node.local.size, file_chunk_size);
+}
+
+// Decides which changes have to wait because a program keeps writing the file, and keeps their records:
 //
-// A file that was cut short, and that a program has open since, is being written anew, as by a compiler or a
-// backup. A part of it is of no use to others, and beside an empty file they would keep the old one. So it
-// waits until it is closed, but no longer than a minute. A file that is gone never waits. Frame thread only.
+//   the file                          waits until                      but no longer than
+//   was cut short, and is open since  it is closed                     a minute
+//   is small, and has a change under  that is committed or given up    20 s after that was handed over
+//     way that has stopped another
+//
+// The first is being written anew, by a compiler or a backup, and a part of it is of no use to others. The
+// second may be a log, which would never arrive if each line stopped the upload of those before it. Its first
+// change is stopped all the same, since most files are complete with the next one. A file that is gone never
+// waits. Frame thread only.
 class busy_files {
 public:
     explicit busy_files(const sync_folder& folder) : folder_(folder) {}

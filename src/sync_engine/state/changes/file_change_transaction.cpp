@@ -51,7 +51,12 @@ void file_change_transaction::look_at(const path_key& key) {
 }
 
 void file_change_transaction::look_at(const std::u16string& path) {
+    const path_key key = make_path_key(path);
+    state_.set_under_way(key, false);
     note_batch();
+    // It is handed over with the next tick, before a program that writes it now and then does so again.
+    if (const file_node* const node = state_.tree().find(key); node && is_small(*node))
+        batches_ = max_batches;
     classifier_.add({{.path = path}});
     classify_soon();
 }
@@ -222,7 +227,9 @@ void file_change_transaction::submit(const std::vector<path_key>& keys) {
     std::unordered_set<path_key, path_key::hash> known;
     for (const path_key& key : keys) {
         const file_node* const node = state_.tree().find(key);
-        if (node && node->local.is_waiting() && known.insert(key).second) waiting.push_back(key);
+        if (!node || !node->local.is_waiting() || !known.insert(key).second) continue;
+        state_.set_under_way(key, true);
+        waiting.push_back(key);
     }
     if (!waiting.empty()) listener_.submit_changes(std::move(waiting));
 }

@@ -45,6 +45,11 @@ struct local_record {
     // A program had the file open for writing when it was hashed. What it writes later through a memory map
     // may give the file no new time. Never stored.
     bool was_open = false;
+    // A pending change that has replaced one that was under way to the service. Never stored.
+    bool has_overtaken = false;
+    // The tick at which a pending change was sent on its way, to be hashed, uploaded and committed, or 0 if
+    // it is not under way. Never stored.
+    std::uint32_t under_way_since = 0;
 
     // A change or a removal waits to be committed.
     bool is_waiting() const { return is_pending() || state == local_state::removed; }

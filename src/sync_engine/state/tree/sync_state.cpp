@@ -1,5 +1,6 @@
 #include "sync_engine/state/tree/sync_state.h"
 
+#include "platform/threads/clock.h"
 #include "sync_engine/base/request_guid.h"
 
 #include <algorithm>
@@ -28,6 +29,11 @@ pending_details held_version(const local_record& local, dir_flag next) {
 bool may_be_synced(const local_record& known, const local_entry& found) {
     return (known.state == local_state::synced || known.may_be_synced) && known.dir == dir_flag::file &&
            found.dir == dir_flag::file && known.size == found.size;
+}
+
+// Returns true if the next change replaces one that was under way, or that has itself replaced such a one.
+bool has_overtaken(const local_record& known) {
+    return known.is_pending() && (known.has_overtaken || known.under_way_since != 0);
 }
 
 void set_synced(local_record& local) {
@@ -87,7 +93,8 @@ bool sync_state::store_local_changes(std::span<const local_entry> entries) {
                           .gcid = has_content ? "" : no_content_id,
                           .action_id = make_request_guid(),
                           .details = held_version(node.local, entry.dir),
-                          .may_be_synced = may_be_synced(node.local, entry)};
+                          .may_be_synced = may_be_synced(node.local, entry),
+                          .has_overtaken = has_overtaken(node.local)};
             if (!has_content) settle_doubt(node.local);
             changed.push_back(node.key);
         }
@@ -249,6 +256,12 @@ bool sync_state::write_rows(std::span<const path_key> keys, store_error_code ope
         nodes.push_back(node ? node : &gone.emplace_back(file_node{.key = key}));
     }
     return database_.write_nodes(nodes, operation, root_version);
+}
+
+void sync_state::set_under_way(const path_key& key, bool is_under_way) {
+    const auto guard = tree_.lock();
+    if (file_node* const node = tree_.find(key))
+        node->local.under_way_since = is_under_way ? platform::tick() : 0;
 }
 
 bool sync_state::mark_node_error(const path_key& key, std::string_view action_id) {

@@ -117,6 +117,8 @@ public:
     // Forgets both sides of paths that the service has removed. What still stands there is new to it.
     bool store_server_removals(std::span<const path_key> keys);
 
+    // Notes whether a pending change is on its way to the service.
+    void set_under_way(const path_key& key, bool is_under_way);
     // Marks a change as failed if it is still pending. Returns false if it is not.
     bool mark_node_error(const path_key& key, std::string_view action_id);
     void clear_node_error(const path_key& key); // makes it pending again

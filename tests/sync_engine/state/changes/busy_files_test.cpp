@@ -52,6 +52,38 @@ TEST_F(busy_files_test, wait_while_they_are_written_anew) {
     EXPECT_FALSE(must_wait());
 }
 
+TEST_F(busy_files_test, wait_until_a_change_that_has_stopped_another_is_committed) {
+    const auto begin = [&] {
+        node_.local.state = local_state::pending;
+        node_.local.has_overtaken = true;
+        node_.local.under_way_since = platform::tick();
+    };
+    begin();
+    EXPECT_TRUE(must_wait());
+    node_.local.state = local_state::synced;
+    EXPECT_FALSE(must_wait()) << "committed";
+
+    begin();
+    EXPECT_TRUE(must_wait());
+    node_.local.under_way_since = 0;
+    EXPECT_FALSE(must_wait()) << "given up";
+
+    begin();
+    pass(19);
+    EXPECT_TRUE(must_wait());
+    pass(1);
+    EXPECT_FALSE(must_wait()) << "too slow";
+
+    begin();
+    node_.local.has_overtaken = false;
+    EXPECT_FALSE(must_wait()) << "the first of its changes";
+
+    begin();
+    node_.local.size = 10 << 20;
+    write(std::string(11 << 20, 'x'));
+    EXPECT_FALSE(must_wait()) << "large";
+}
+
 TEST_F(busy_files_test, do_not_wait_when_they_are_gone) {
     const std::ofstream writer(folder_.native() / "log");
     EXPECT_TRUE(must_wait());
