@@ -94,13 +94,11 @@ private:
         return engine_.emplace(std::move(locale)).register_object();
     }
 
-    // A program that still holds the engine's object keeps this library loaded, but not the host alive.
     void end() {
         engine_.reset();
         plugin_support::destroy_stat_data();
         plugin_support::destroy_setting();
         detach();
-        module_host = nullptr;
     }
 
     std::optional<running_engine> engine_;

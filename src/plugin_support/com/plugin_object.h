@@ -10,7 +10,8 @@
 
 namespace plugin_support {
 
-// The host that most recently loaded this library. The reference is kept until the library is unmapped.
+// The host that has loaded this library. Whoever holds an object of the plug-in after its Unload keeps the
+// library loaded, but not the host alive.
 inline com_ptr<IDownloadLib> module_host;
 
 // Returns the host's service with this id, loading its plug-in if necessary, or null if there is none.
@@ -56,6 +57,7 @@ protected:
         charset_analyser::instance().release();
         module_host->Unadvise(this);
         module_frame = nullptr;
+        module_host = nullptr;
     }
 };
 

@@ -41,14 +41,12 @@ public:
     }
 
 private:
-    // Whoever still holds the service keeps this library loaded, but not the host alive.
     void end() {
         if (service_) service_->stop();
         service_ = nullptr;
         plugin_support::destroy_stat_data();
         plugin_support::destroy_setting();
         detach();
-        plugin_support::module_host = nullptr;
     }
 
     com_ptr<CZuStatistic> service_;

@@ -1,6 +1,9 @@
 // Runs that their files end, and the runs after them.
 #include "download/engine/engine_fixture.h"
 #include "download/tasks/records/error_info.h"
+#include "platform/files/path.h"
+#include "plugin_support/files/paths.h"
+#include "support/running_program.h"
 #include "support/small_volume.h"
 
 namespace ferrant {
@@ -80,6 +83,18 @@ TEST_F(a_run, fails_at_once_on_files_that_cannot_be_continued) {
     task->Restart();
     ASSERT_EQ(client.wait_for_end(task.get(), ++runs), EXIT_COMPLETED);
     expect_whole_file(*task, folder, content);
+}
+
+TEST_F(a_run, succeeds_in_a_program_that_cannot_save_its_own_figures) {
+    const fs::path figures = folder.native() / ".local/share/norvek/Norvek Network/Norvek/norvek.dat";
+    fs::create_directories(figures.parent_path());
+    fs::create_symlink("missing folder/norvek.dat", figures);
+    const std::string path = platform::native_path(plugin_support::get_exe_dir() + "fetch_url").value();
+    running_program program("sh -c \"HOME='" + folder.native().string() + "' '" + path + "' " +
+                            server.url("sample") + " '" + (folder.native() / "file").string() +
+                            "'; echo ended with $?\"");
+    EXPECT_EQ(program.find_line("ended"), "ended with 0\n");
+    EXPECT_TRUE(has_arrived());
 }
 
 TEST_F(a_run, over_a_whole_file_completes_with_its_ids_and_without_the_server) {
