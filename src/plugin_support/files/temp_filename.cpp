@@ -75,9 +75,11 @@ std::string strip_file_ext(std::string_view name) {
 }
 
 std::string get_unique_file_name(std::string_view folder, std::string_view name, bool check_data_file,
-                                 std::size_t max_length) {
+                                 std::size_t max_length,
+                                 const std::function<void(const std::string& path)>& tidy_up) {
     const auto taken = [&](const std::string& candidate) {
         const std::string path = std::string(folder) + candidate;
+        if (tidy_up) tidy_up(path);
         return exists(path) || (check_data_file && exists(data_file_name(path))) ||
                exists(cfg_file_name(path));
     };

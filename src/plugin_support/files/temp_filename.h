@@ -3,6 +3,7 @@
 // numbered one if that is taken: "film(1).avi".
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -17,9 +18,11 @@ std::string strip_file_ext(std::string_view name);
 
 // Returns the first of `name`, "name(1)", "name(2)", ... that is unused in the folder, whose path must end
 // with a separator. A name also counts as used if it has a progress file or, with `check_data_file`, a data
-// file. A candidate longer than `max_length` is cut as by cut_file_name, and keeps its number.
+// file. A candidate longer than `max_length` is cut as by cut_file_name, and keeps its number. `tidy_up` is
+// called with each path before that is examined.
 std::string get_unique_file_name(std::string_view folder, std::string_view name, bool check_data_file,
-                                 std::size_t max_length = std::string::npos);
+                                 std::size_t max_length = std::string::npos,
+                                 const std::function<void(const std::string& path)>& tidy_up = {});
 
 // Returns the name cut to at most `max_length` bytes, between two characters. It keeps its extension unless
 // that leaves no room for anything else.

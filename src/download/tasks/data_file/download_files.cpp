@@ -1,5 +1,6 @@
 #include "download/tasks/data_file/download_files.h"
 
+#include "download/tasks/progress/left_files.h"
 #include "platform/debug_text.h"
 #include "platform/error.h"
 #include "platform/files/directory.h"
@@ -25,10 +26,6 @@ std::uint64_t round_up_to_pages(std::uint64_t size) {
     plugin_support::module_frame->GetSlipSize(&page);
     return size + (page - size % page) % page;
 }
-
-// Up to this size, giving a file its space takes less than having another thread do it, and fetching it again
-// less than flushing a progress file that names no progress.
-constexpr std::uint64_t max_small_size = 1 << 20;
 
 platform::flushing flushing_of(const cfgdata_info& record) {
     const bool is_small = record.is_size_known() && record.file_size <= max_small_size;
@@ -84,6 +81,16 @@ void delete_data_folder(const std::string& folder) {
         throw file_exception("remove folder error", platform::last_error());
 }
 
+void delete_data(const std::string& data, bool has_suffix) {
+    const auto info = platform::get_file_info(data);
+    if (!info) return;
+    if (!has_suffix && (info->is_directory() || info->is_link())) return; // the user's
+    if (info->is_directory() && !info->is_link())
+        delete_data_folder(data);
+    else
+        plugin_support::delete_file(data);
+}
+
 } // namespace
 
 void download_files::create(const std::string& path) {
@@ -132,7 +139,7 @@ void download_files::empty_data_file() {
 void download_files::set_size_of(file_ex data) {
     vorhelm_assert(!is_sizing());
     const std::uint64_t size = round_up_to_pages(record_.file_size);
-    if (size <= max_small_size) return data.set_length(size);
+    if (size <= max_small_size) return data.set_length(size); // quicker than another thread
     data = {};
     sizing_ = create_operation(0);
     if (!sizing_) throw file_exception("createfile error", platform::not_enough_memory);
@@ -225,14 +232,11 @@ bool delete_task_files(const std::string& path) {
     const bool has_suffix = uses_temp_suffix(path);
     const std::string data = has_suffix ? data_file_name(path) : path;
     try {
+        {
+            const cfgfile_manager unused(cfg_file_name(path), cfgfile_manager::access::read_write);
+            delete_data(data, has_suffix);
+        }
         delete_record(path);
-        const auto info = platform::get_file_info(data);
-        if (!info) return true;
-        if (!has_suffix && (info->is_directory() || info->is_link())) return true; // the user's
-        if (info->is_directory() && !info->is_link())
-            delete_data_folder(data);
-        else
-            plugin_support::delete_file(data);
         return true;
     } catch (const file_exception& failure) {
         log_failure("delete the files of " + path, failure);

@@ -11,8 +11,18 @@ namespace ferrant {
 // The two files of a download on the disk: the data file and the progress file. Both are named after the path
 // that the finished file is to have. This class creates, moves, resizes and deletes them in an order that
 // lets a crash at any moment lose no download: the progress file is there first and goes last, and it never
-// names bytes that the data file lacks. Only a small download that has saved nothing yet may have to start
-// over after a power cut.
+// names bytes that the data file lacks. A kill or a power cut can leave these files of a download to "X":
+//
+//   X.vq.cfg and X.vq     The next task for X continues them, and fetches what X.vq lacks.
+//   X.vq.cfg              X.vq was not created yet, has gone in the power cut, or was just deleted. The next
+//                         task deletes the progress file and starts over.
+//   X.vq.cfg and X        X is finished. The next task deletes the progress file and takes another name.
+//   an empty X.vq.cfg,    A small download had saved nothing before the power cut. The next task deletes
+//     perhaps with X.vq   these files and starts over.
+//   ~X.vq.cfg.tmp         A progress file was being written. The next one takes its place.
+//
+// One that was moving from X to Y has X.vq or Y.vq and, until the end, a progress file for each. That without
+// data is the second case. It is free_name that deletes what the next task does not continue.
 //
 // Failures throw a file_exception. Before the data file is moved, resized or deleted, the disk cache must
 // have closed it. Frame thread only.
@@ -74,7 +84,7 @@ private:
 // name.
 bool was_created_for_other_name(const std::string& path, std::string_view name);
 
-// Deletes the progress file of the download at `path`, then its data file, or the files in its data folder.
+// Deletes the data file of the download at `path`, or the files in its data folder, then its progress file.
 // Without ".vq", only a plain file counts as its data. Deletes nothing if the progress file is missing or in
 // use. Returns false, and logs why, on failure.
 bool delete_task_files(const std::string& path);

@@ -1,5 +1,6 @@
 #include "download/tasks/naming/safe_name.h"
 
+#include "download/tasks/progress/left_files.h"
 #include "platform/files/whole_file.h"
 #include "platform/text/text.h"
 #include "plugin_support/files/temp_filename.h"
@@ -31,7 +32,8 @@ std::string fit_name(std::string_view name) {
 }
 
 std::string free_name(std::string_view folder, std::string_view name, bool check_data_file) {
-    return plugin_support::get_unique_file_name(folder, name, check_data_file, max_name_length());
+    return plugin_support::get_unique_file_name(folder, name, check_data_file, max_name_length(),
+                                                delete_crash_remains);
 }
 
 } // namespace ferrant

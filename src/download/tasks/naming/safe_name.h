@@ -16,7 +16,8 @@ std::string sanitize_name(std::string_view name);
 std::string fit_name(std::string_view name);
 
 // Returns the first of the name, "name(1)", "name(2)", ... that is free in the folder, each cut as by
-// fit_name. A name with a progress file is not free, nor with `check_data_file` one with a data file.
+// fit_name. A name with a progress file is not free, nor with `check_data_file` one with a data file; but
+// what a crash has left there without a use is deleted first.
 std::string free_name(std::string_view folder, std::string_view name, bool check_data_file);
 
 } // namespace ferrant

@@ -1,5 +1,6 @@
 #include "download/tasks/service/p2sp_download.h"
 
+#include "download/tasks/progress/left_files.h"
 #include "download/tasks/service/task_files.h"
 #include "download/tasks/sub_task/p2sp_sub_task.h"
 #include "download/tasks/task/p2sp_task_shell.h"

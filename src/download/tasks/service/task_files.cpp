@@ -2,11 +2,8 @@
 
 #include "download/tasks/data_file/download_files.h"
 #include "download/tasks/naming/safe_name.h"
-#include "platform/files/directory.h"
-#include "platform/files/file.h"
+#include "platform/files/file_info.h"
 #include "plugin_support/files/temp_filename.h"
-
-#include <algorithm>
 
 namespace ferrant {
 namespace {
@@ -25,16 +22,6 @@ void read_record(const std::string& path, cfgdata_info& record) {
     cfgfile_manager(cfg_file_name(path), cfgfile_manager::access::read_only).read_cfg(record);
 }
 
-// Returns true if the data is kept in several files "<data_path>.*", as the media module does with a stream.
-bool has_data_in_parts(const std::string& data_path) {
-    const split_path data(data_path);
-    if (data.name.find_first_of("*?") != data.name.npos) return false; // it would match other files
-    const auto found = platform::list_directory(data.folder, data.name + ".*");
-    // The first match stands for the progress file.
-    return found && std::count_if(found->begin() + 1, found->end(),
-                                  [](const auto& entry) { return !entry.info.is_directory(); }) >= 2;
-}
-
 } // namespace
 
 std::optional<std::string> find_task_files(std::string_view path) {
@@ -43,16 +30,6 @@ std::optional<std::string> find_task_files(std::string_view path) {
     if (!platform::get_file_info(cfg_file_name(found))) return std::nullopt;
     if (found != path && was_created_for_other_name(found, given.name)) return std::nullopt;
     return found;
-}
-
-bool has_task_data(const std::string& path) {
-    cfgdata_info record;
-    read_record(path, record);
-    const std::string data_path = record.uses_temp_suffix ? plugin_support::data_file_name(path) : path;
-    const auto info = platform::get_file_info(data_path);
-    if (!info) return has_data_in_parts(data_path);
-    // No task creates a link, or a folder without the suffix.
-    return !info->is_link() && (record.uses_temp_suffix || !info->is_directory());
 }
 
 bool delete_known_task_files(const std::string& path) {

@@ -20,8 +20,6 @@ struct task_urls {
     std::string referrer;
 };
 
-// Returns true if the data that the progress file describes is there.
-bool has_task_data(const std::string& path);
 // Deletes the progress file and the data. Returns false if that fails.
 bool delete_known_task_files(const std::string& path);
 task_urls read_task_urls(const std::string& path);

@@ -1,7 +1,7 @@
-// Plays one download to its end. It continues the download if its progress file is there.
+// Plays one download to its end. It continues the download if its files are there.
 #include "download/player/download_player.h"
+#include "download/tasks/progress/left_files.h"
 #include "platform/files/path.h"
-#include "plugin_support/files/temp_filename.h"
 #include "plugin_support/text/hex.h"
 
 #include <filesystem>
@@ -51,6 +51,14 @@ void apply_option(const std::string& option, command& to) {
     setters.at(name)();
 }
 
+bool can_continue(const std::string& path) {
+    try {
+        return has_task_data(path);
+    } catch (const std::runtime_error&) {
+        return false;
+    }
+}
+
 command parse(const std::vector<std::string>& arguments) {
     command parsed;
     const std::filesystem::path file = std::filesystem::absolute(arguments.at(0));
@@ -58,7 +66,7 @@ command parse(const std::vector<std::string>& arguments) {
     if (!parsed.plan.folder.ends_with('\\')) parsed.plan.folder += '\\';
     parsed.plan.name = file.filename();
     parsed.plan.size = std::stoull(arguments.at(1));
-    parsed.plan.continued = std::filesystem::exists(plugin_support::cfg_file_name(file.string()));
+    parsed.plan.continued = can_continue(parsed.plan.folder + parsed.plan.name);
     for (const std::string& option : std::span(arguments).subspan(2)) apply_option(option, parsed);
     parsed.plan.content = std::make_shared<played_content>(parsed.content_seed);
     return parsed;

@@ -113,7 +113,7 @@ private:
     }
 
     void expect_sound_progress() {
-        if (must_start_over()) return empty_folder();
+        if (must_start_over()) return;
         if (!fs::exists(file(".vq.cfg"))) {
             EXPECT_FALSE(fs::exists(file(".vq"))) << "a data file without its progress file";
             EXPECT_EQ(saved_, range_queue());
@@ -128,7 +128,6 @@ private:
         for (const range& r : saved_.ranges())
             EXPECT_TRUE(r.end() <= data.size() && data.substr(r.pos(), r.length()) == content_.copy(r))
                 << "wrong bytes between " << r.pos() << " and " << r.end();
-        if (!fs::exists(file(".vq"))) fs::remove(file(".vq.cfg")); // there is nothing to continue yet
     }
 
     void expect_right_file() const { EXPECT_TRUE(content_on_disk(file("")) == content_.copy({0, size_})); }

@@ -4,6 +4,9 @@
 #include "platform/error.h"
 #include "plugin_support/base/exceptions.h"
 
+#include <map>
+#include <ranges>
+
 namespace ferrant {
 namespace {
 
@@ -364,11 +367,68 @@ TEST_F(task_files, give_a_pre_download_its_cid_from_the_cache_or_the_disk) {
     EXPECT_EQ(task->info.cid, cid);
 }
 
+// What a kill or a power cut can leave, and what only looks like it.
+TEST_F(task_files, take_the_place_of_useless_ones_but_never_of_somebody_elses) {
+    leave_partial_download(9000, {0, 5000});
+    const std::string sound = content_on_disk(folder.native() / "file.vq.cfg");
+    const std::string newer = std::string(sound).replace(1, 1, "\x7f");
+    const std::string data(12'288, '\0'), large(3 << 20, 'x');
+
+    using files = std::map<std::string, std::string>;
+    const struct {
+        files left;
+        std::string name; // of the next download
+        files kept;
+    } cases[] = {
+        {{{"file.vq.cfg", sound}}, "file", {}},
+        {{{"file.vq.cfg", sound}, {"~file.vq.cfg.tmp", "half"}}, "file", {}},
+        {{{"~file.vq.cfg.tmp", "half"}}, "file", {}},
+        {{{"file.vq.cfg", ""}}, "file", {}},
+        {{{"file.vq.cfg", ""}, {"file.vq", data}}, "file", {}},
+        {{{"file.vq.cfg", sound}, {"file", "finished"}}, "file(1)", {{"file", "finished"}}},
+        {{{"file", "finished"}, {"file(1).vq.cfg", sound}}, "file(1)", {{"file", "finished"}}},
+
+        {{{"file.vq.cfg", sound}, {"file.vq", data}}, "file(1)", {{"file.vq.cfg", sound}, {"file.vq", data}}},
+        {{{"file.vq.cfg", "notes"}}, "file(1)", {{"file.vq.cfg", "notes"}}},
+        {{{"file.vq.cfg", newer}}, "file(1)", {{"file.vq.cfg", newer}}},
+        {{{"file.vq", "the user's"}}, "file(1)", {{"file.vq", "the user's"}}},
+        {{{"FILE.vq.cfg", "notes"}}, "file(1)", {{"FILE.vq.cfg", "notes"}}},
+        {{{"file.vq.cfg", ""}, {"file.vq", large}}, "file(1)", {{"file.vq.cfg", ""}, {"file.vq", large}}},
+        {{{"file.vq.cfg", sound}, {"file.vq.1", "a"}, {"file.vq.2", "stream"}},
+         "file(1)",
+         {{"file.vq.cfg", sound}, {"file.vq.1", "a"}, {"file.vq.2", "stream"}}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(std::views::keys(c.left)));
+        for (const std::string& name : names()) std::filesystem::remove(folder.native() / name);
+        for (const auto& [name, content] : c.left) folder.write(name, content);
+        new_task();
+        create(100);
+        run([&] { write({0, 100}); });
+        expect_completion(100, c.name);
+        std::filesystem::remove(folder.native() / c.name);
+        files found;
+        for (const std::string& name : names()) found[name] = content_on_disk(folder.native() / name);
+        EXPECT_TRUE(found == c.kept) << testing::PrintToString(names());
+    }
+}
+
+TEST_F(task_files, leave_a_name_to_a_download_that_is_just_creating_its_files) {
+    const cfgfile_manager progress(folder.path("file.vq.cfg"), cfgdata_info());
+    create(100);
+    EXPECT_THAT(names(), UnorderedElementsAre("file.vq.cfg", "file(1).vq", "file(1).vq.cfg"));
+}
+
 TEST_F(task_files, are_deleted_only_with_their_progress_file_and_not_while_in_use) {
     create(5000);
     delete_task_files(folder.path("file"));
     EXPECT_THAT(names(), UnorderedElementsAre("file.vq", "file.vq.cfg"));
     new_task();
+    {
+        const auto reader = platform::open_file(folder.path("file.vq"));
+        EXPECT_FALSE(delete_task_files(folder.path("file")));
+        EXPECT_THAT(names(), UnorderedElementsAre("file.vq", "file.vq.cfg")); // so that it can be tried again
+    }
     folder.write("file", "the user's");
     for (int call = 0; call < 2; ++call) delete_task_files(folder.path("file"));
     EXPECT_THAT(names(), ElementsAre("file"));

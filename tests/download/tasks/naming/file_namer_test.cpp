@@ -186,9 +186,10 @@ TEST(file_namer, cuts_long_names_so_that_all_their_files_can_be_made) {
             EXPECT_GT(name.size(), 240);
             EXPECT_TRUE(platform::is_utf8(name));
             cfgfile_manager(plugin_support::cfg_file_name(folder.path(name)), tested.record);
+            folder.write(plugin_support::data_file_name(name));
             EXPECT_EQ(tested.final_name(), name);
         }
-        EXPECT_THAT(names_on_disk(folder.native()), SizeIs(11));
+        EXPECT_THAT(names_on_disk(folder.native()), SizeIs(2 * 11));
     }
     EXPECT_EQ(fit_name(latin.substr(0, 243)).size(), 243);
 }
