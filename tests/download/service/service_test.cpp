@@ -117,6 +117,10 @@ TEST_F(download_service, reads_and_replaces_the_urls_of_a_progress_file) {
     leave_unfinished(order());
     EXPECT_EQ(urls(), order().url + ' ');
     EXPECT_EQ(service.SetTaskUrls(STRING_EX(path), STRING_EX("http://a/"), STRING_EX("http://b/")), S_OK);
+    const std::string too_long = "http://a/" + std::string(2048, 'a');
+    EXPECT_EQ(service.SetTaskUrls(STRING_EX(path), STRING_EX(too_long), {}), E_INVALIDARG);
+    EXPECT_EQ(service.SetTaskUrls(STRING_EX(path), STRING_EX("http://a/"), STRING_EX(too_long)),
+              E_INVALIDARG);
     EXPECT_EQ(urls(), "http://a/ http://b/");
     EXPECT_EQ(client.run(client.open(order())), EXIT_COMPLETED);
     EXPECT_TRUE(has_arrived());

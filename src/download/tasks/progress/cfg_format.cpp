@@ -25,7 +25,6 @@ using plugin_support::file_exception;
 
 constexpr std::uint32_t format_version = 101;
 constexpr std::uint32_t version_without_other_referrer = 1;
-constexpr std::size_t max_text_length = 2048;
 
 // Appends fields to a buffer that grows.
 class cfg_writer {

@@ -3,6 +3,7 @@
 
 #include "download/tasks/progress/cfgdata_info.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <stdexcept>
 #include <string>
@@ -17,8 +18,9 @@ public:
         : std::runtime_error("cfgfile error version: " + std::to_string(version)) {}
 };
 
-// Returns the content of the record's progress file. A text of more than 2,048 bytes, which no reader
-// accepts, is left out.
+inline constexpr std::size_t max_text_length = 2048; // which readers accept
+
+// Returns the content of the record's progress file. A text that is longer is left out.
 std::string encode_cfg(const cfgdata_info& record);
 
 // Fills the record from the content of a progress file. Throws cfgversion_error for a newer format, and a

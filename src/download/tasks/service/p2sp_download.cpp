@@ -1,5 +1,6 @@
 #include "download/tasks/service/p2sp_download.h"
 
+#include "download/tasks/progress/cfg_format.h"
 #include "download/tasks/progress/left_files.h"
 #include "download/tasks/service/task_files.h"
 #include "download/tasks/sub_task/p2sp_sub_task.h"
@@ -10,6 +11,8 @@
 #include "plugin_support/files/files.h"
 #include "plugin_support/files/temp_filename.h"
 #include "plugin_support/url/url_record.h"
+
+#include <algorithm>
 
 namespace ferrant {
 namespace {
@@ -189,9 +192,10 @@ HRESULT CP2spDownload::GetTaskUrls(tagSTRING path, IStringSetter* url, IStringSe
 }
 
 HRESULT CP2spDownload::SetTaskUrls(tagSTRING path, tagSTRING url, tagSTRING referrer) {
-    if (!url.data) return E_INVALIDARG;
+    const std::string_view new_referrer = referrer.data ? referrer.view() : "";
+    if (!url.data || std::max(url.view().size(), new_referrer.size()) > max_text_length) return E_INVALIDARG;
     return with_task_files(path, E_FAIL, [&](const std::string& found) {
-        write_task_urls(found, {std::string(url.view()), std::string(referrer.data ? referrer.view() : "")});
+        write_task_urls(found, {std::string(url.view()), std::string(new_referrer)});
         return S_OK;
     });
 }
