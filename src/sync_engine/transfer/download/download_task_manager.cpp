@@ -403,8 +403,10 @@ void download_task_manager::finish_if_empty() {
     contents_.clear();
     is_disk_full_ = false;
     installer_.forget_placed();
-    if (const std::uint64_t count = std::exchange(done_count_, 0))
+    if (const std::uint64_t count = std::exchange(done_count_, 0)) {
+        has_leftovers_ = true; // a crash may have left files beside those that were needed until now
         owner_.notify_downloaded(last_done_, count);
+    }
 }
 
 // The download service may still write files of a download that was stopped, so this goes on until there is
