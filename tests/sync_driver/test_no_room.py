@@ -3,8 +3,10 @@ syncing goes on.
 """
 
 import contextlib
+import random
 import shutil
 import subprocess
+import time
 from pathlib import Path
 
 from edits import CHUNK, make_tree, write
@@ -140,6 +142,25 @@ class PowerCut(TeamTest):
         self.one.start()
         self.team.rest()
         self.assertEqual(self.team.expect_equal(), synced)
+
+
+    def test_during_a_download(self):
+        """Whatever was left is continued or replaced, under the same name."""
+        self.service.switch("download cut 3000000")
+        write(self.other.folder / "film", 3 * CHUNK)
+        film, unfinished = self.one.folder / "film", self.one.folder / CACHE_FOLDER
+        for _ in range(5):
+            while not film.exists() and not list(unfinished.glob("*.vq.cfg")):
+                time.sleep(0.001)
+            time.sleep(random.choice((0, 0.01, 0.1, 0.5)))
+            self.one.kill()
+            self.disk.fail()
+            self.assertEqual(list(unfinished.glob("*(*")), [])
+            self.one.start()
+        self.team.rest()
+        self.service.switch()
+        self.assertEqual(self.team.expect_equal().keys(), {"/film"})
+        self.assertEqual(list(unfinished.glob("*.vq*")), [])
 
 
 class VanishingRoot(VolumeTest):
