@@ -13,7 +13,7 @@
 namespace wendle {
 namespace {
 
-constexpr std::uint32_t max_silence_factor = 3;
+constexpr std::uint32_t max_patience = 3;
 
 std::uint32_t elapsed_since(std::uint64_t tick) {
     return static_cast<std::uint32_t>(platform::tick64() - tick);
@@ -85,8 +85,7 @@ bool data_pipe_wrapper::is_tcp() const {
 
 bool data_pipe_wrapper::is_stalled() const {
     const std::int64_t limit = resource_->silence_limit();
-    const std::uint32_t factor = std::min(retry_.failures(failure_kind::other) + 1, max_silence_factor);
-    return is_receiving() && limit > 0 && elapsed_since(silent_since_) > limit * factor;
+    return is_receiving() && limit > 0 && elapsed_since(silent_since_) > limit * patience_;
 }
 
 std::optional<std::uint32_t> data_pipe_wrapper::connect_time() const {
@@ -101,6 +100,7 @@ void data_pipe_wrapper::charge_retry() {
 
 void data_pipe_wrapper::reopen_if_stalled() {
     if (!is_stalled() || pipe_->MustStayOpen()) return;
+    patience_ = std::min(patience_ + 1, max_patience);
     charge_retry();
     open();
 }

@@ -63,16 +63,14 @@ public:
     bool tl_connected() const { return tl_connected_; }
     bool is_tcp() const;
     bool is_receiving() const { return state_ == connect_state::connected && !has_no_ranges(); }
-    // Returns true if it should be receiving and has been silent for too long. The limit doubles and triples
-    // with the retries charged for that. The pipe may have a good reason: see IDataPipe::MustStayOpen.
-    bool is_stalled() const;
     // Returns the milliseconds from the start of its last connection to the first data, less the time that it
     // waited for work.
     std::optional<std::uint32_t> connect_time() const;
 
     // Counts a failure that the pipe did not report, and schedules the retry.
     void charge_retry();
-    // Gives a stalled pipe a new connection, for which it loses its ranges, unless it must stay open.
+    // Gives a pipe that has been silent for too long a new connection, for which it loses its ranges, unless
+    // it must stay open. The new one may be silent for longer, because some servers pause in every answer.
     void reopen_if_stalled();
     bool retries_exhausted() const;
     std::int32_t last_error() const { return last_error_; } // of the last failure that the pipe reported
@@ -121,6 +119,7 @@ private:
     void enter_idle(pipe_idle_cause cause);
     pipe_idle_cause count_failure();
 
+    bool is_stalled() const;
     void nudge_global();
     std::uint64_t base_score() const;
 
@@ -140,6 +139,7 @@ private:
     std::optional<std::uint32_t> tl_time_;
     std::optional<std::uint32_t> al_time_;
     std::uint64_t silent_since_ = 0; // tick of the last data, or of the last good reason to have none
+    std::uint32_t patience_ = 1;     // how many times the resource's silence limit it may be silent
 
     retry_state retry_;
     std::int32_t last_error_ = 0;

@@ -30,7 +30,6 @@ public:
 
     void count(failure_kind kind) { ++failures_[static_cast<std::size_t>(kind)]; }
     void clear_failures() { failures_ = {}; }
-    std::uint32_t failures(failure_kind kind) const { return failures_[static_cast<std::size_t>(kind)]; }
     std::uint32_t failure_sum() const;
     // Returns true if the failures have reached the limit.
     bool exhausted(const retry_rules& rules) const;

@@ -39,24 +39,23 @@ TEST_F(pipe_wrapper, waits_longer_the_more_it_has_failed) {
     }
 }
 
-TEST_F(pipe_wrapper, is_stalled_after_a_silence_that_grows_with_its_retries) {
+TEST_F(pipe_wrapper, is_reopened_after_a_silence_that_grows_each_time_though_data_comes_between) {
     use_settings({{"dispatch_config/max_recv_data_internal_http", "50"},
                   {"dispatch_config/max_recv_data_internal_ftp", "100"}});
-    struct {
-        resource_kind kind;
-        int charged;
-        std::uint64_t seconds;
-    } const cases[] = {{kind_https, 0, 50}, {kind_ftp, 0, 100}, {kind_ftp, 1, 200}, {kind_ftp, 5, 300}};
-    for (const auto& [kind, charged, seconds] : cases) {
+    for (const auto& [kind, limit] : {std::pair(kind_https, 50'000), std::pair(kind_ftp, 100'000)}) {
         fake_download download(MiB);
         download.origin->kind = kind;
         download.start();
-        const auto wrapper = download.wrapper_of(download.pipe(0));
-        for (int n = 0; n < charged; ++n) wrapper->charge_retry();
-        skip_time((seconds - 15) * 1000);
-        EXPECT_FALSE(wrapper->is_stalled());
-        skip_time(15'001);
-        EXPECT_TRUE(wrapper->is_stalled());
+        int opens = 1;
+        for (const int times : {1, 2, 3, 3}) {
+            skip_time(times * limit - 15'000);
+            download.bridge->run_pass();
+            EXPECT_EQ(download.pipe(0).opens, opens);
+            skip_time(15'001);
+            download.bridge->run_pass();
+            EXPECT_EQ(download.pipe(0).opens, ++opens);
+            download.serve(1);
+        }
     }
 }
 
