@@ -1,6 +1,11 @@
 #include "download/pipes/request_pipe.h"
 
 namespace ferrant {
+namespace {
+
+constexpr int tries_for_a_range = 5;
+
+} // namespace
 
 request_pipe::request_pipe(com_ptr<server_resource> resource)
     : server_pipe(std::move(resource)), is_ftp_(server_pipe::resource().needs_ftp_pipe()) {}
@@ -72,7 +77,19 @@ bool request_pipe::start_request() {
     return true;
 }
 
+bool request_pipe::ignores_range(const file_answer& answer) const {
+    return !answer.file.has_ranges && resource().is_valid() && resource().supports_ranges();
+}
+
+// Some servers behind a URL may ignore ranges while others serve them. The whole file is taken only once no
+// other seems to be left, because it brings again what is here already.
 void request_pipe::take_answer(const file_answer& answer) {
+    if (ignores_range(answer)) {
+        if (is_one_of_several())
+            return fail(pipe_failure::final("the server sends the whole file for a range"));
+        if (++ignored_ranges_ < tries_for_a_range) return drop_connection();
+    }
+    ignored_ranges_ = 0;
     body_ = answer.body;
     phase_ = phase::announced;
     announce(answer.file);

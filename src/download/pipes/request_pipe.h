@@ -62,6 +62,8 @@ private:
     std::uint64_t body_position() const override;
     void on_connection_ready() override { run(); }
 
+    // Returns true if the answer is the whole file, though the resource has served ranges.
+    bool ignores_range(const file_answer& answer) const;
     void open_connection();
     bool start_request();
     bool await_owner();
@@ -74,6 +76,7 @@ private:
     const bool is_ftp_;
     phase phase_ = phase::unconnected;
     plugin_support::url_record url_;
+    int ignored_ranges_ = 0;    // requests in a row that brought the whole file instead
     std::optional<range> body_; // what the answer has promised and was not passed on yet
     std::string_view piece_;    // its first bytes, in the memory of a connection
 };

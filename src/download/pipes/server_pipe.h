@@ -94,6 +94,9 @@ protected:
     void report_connected(std::uint32_t server_ip);
     void report_request();
 
+    // Returns true if another pipe of the resource receives. A final failure then ends this one alone.
+    bool is_one_of_several() const { return resource_->find_receiver_beside(*this); }
+
     // Tells resource and owner what the server has answered. A server without ranges sends the whole file,
     // which becomes the assignment.
     void announce(const file_description& file);

@@ -226,15 +226,19 @@ void server_resource::log_failure(const pipe_failure& failure) {
     last_failure_ = std::move(reason);
 }
 
+const server_pipe* server_resource::find_receiver_beside(const server_pipe& pipe) const {
+    for (const com_ptr<server_pipe>& other : context_->pipes.pipes_of(*this))
+        if (other != &pipe && other->is_receiving()) return other.get();
+    return nullptr;
+}
+
 void server_resource::give_up(server_pipe& pipe) {
     if (!context_) return pipe.give_up();
     const auto pipes = context_->pipes.pipes_of(*this);
-    const auto receiver = std::ranges::find_if(
-        pipes, [&](const auto& other) { return other != &pipe && other->is_receiving(); });
-    if (receiver != pipes.end()) {
+    if (const server_pipe* const receiver = find_receiver_beside(pipe)) {
         // A refused size must not stay: the others would get no ranges beyond it, and the task would never
         // end.
-        note_answer((*receiver)->announced_);
+        note_answer(receiver->announced_);
         pipe.give_up();
         tolerated_pipes_ = std::ranges::count(pipes, false, &server_pipe::is_given_up);
         return;

@@ -165,6 +165,8 @@ private:
     bool note_progress(std::uint64_t end);
     // Writes a failure to the log, unless it is the same as the last.
     void log_failure(const pipe_failure& failure);
+    // Returns another pipe that receives, or null.
+    const server_pipe* find_receiver_beside(const server_pipe& pipe) const;
     // Gives up the pipe, and the whole resource unless another pipe receives.
     void give_up(server_pipe& pipe);
 

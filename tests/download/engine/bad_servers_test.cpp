@@ -54,6 +54,8 @@ const behaviour with_ranges[] = {
      }},
     {"sends_the_wrong_range_later", after_a_cut([](request) { return part_answer(file, 1, file.size()); }),
      broke_off},
+    {"has_ranges_every_other_time",
+     [](request r) { return r.number % 2 == 0 ? range_answer(file, r) : status_answer(200, {}, file); }},
     {"loses_its_ranges", after_a_cut([](request) { return status_answer(200, {}, file); })},
     {"shrinks_the_file", after_a_cut([](request r) { return range_answer(shorter_file, r); }), other_size},
     {"grows_the_file", after_a_cut([](request r) { return range_answer(longer_file, r); }), other_size},
@@ -76,6 +78,10 @@ const behaviour others[] = {
 
     {"cuts_ever_later",
      [](request r) { return status_answer(200, {}, file).with_body_of((r.number + 1) * 250'000); }},
+    {"gains_ranges",
+     [](request r) {
+         return r.number == 0 ? status_answer(200, {}, file).with_body_of(250'000) : range_answer(file, r);
+     }},
     {"cuts_at_one_place", [](request) { return status_answer(200, {}, file).with_body_of(250'000); },
      broke_off},
     {"cuts_chunks_once",

@@ -436,35 +436,50 @@ TEST_F(http_pipes, give_up_after_five_redirects_however_many_pipes_meet_them) {
 }
 
 TEST_F(http_pipes, fail_alone_while_another_receives_and_together_otherwise) {
-    const scripted_http_server server([](const received_request& request) {
-        return request.number == 0 ? with_ranges(request).with_body_of(10, scripted_answer::keep)
-                                   : status_answer(403);
-    });
-    use_url(server.url());
-    const com_ptr<server_pipe> first = open_pipe();
-    wait_for({"first-data"});
-    open_pipe({});
-    wait_for({"ask"});
-    open_pipe({{1000, 10}});
-    wait_for({"given-up"});
-    EXPECT_EQ(allowed_pipes(), 2);
+    for (const scripted_answer& refusal : {status_answer(403), status_answer(200, "", file)}) {
+        const scripted_http_server server([&](const received_request& request) {
+            return request.number == 0 ? with_ranges(request).with_body_of(10, scripted_answer::keep)
+                                       : refusal;
+        });
+        use_url(server.url());
+        const com_ptr<server_pipe> first = open_pipe();
+        wait_for({"first-data"});
+        open_pipe({});
+        wait_for({"ask"});
+        open_pipe({{1000, 10}});
+        EXPECT_EQ(wait_for({"given-up"}), opening + "given-up");
+        EXPECT_EQ(allowed_pipes(), 2);
 
-    run([&] { first->refuse_size(); });
-    wait_for({"given-up"});
-    wait_for({"given-up"});
-    EXPECT_EQ(allowed_pipes(), 0);
-    run([&] {
-        EXPECT_EQ(pipes_->size(), 0u);
-        EXPECT_TRUE(store_->all_failed());
-        EXPECT_EQ(info_.get(0).state, p2sp_resource::FAILED);
-        EXPECT_EQ(info_.get(0).connection_peak, 3u);
-        EXPECT_EQ(first->Open(), E_UNEXPECTED);
-    });
+        run([&] { first->refuse_size(); });
+        wait_for({"given-up"});
+        wait_for({"given-up"});
+        EXPECT_EQ(allowed_pipes(), 0);
+        run([&] {
+            EXPECT_EQ(pipes_->size(), 0u);
+            EXPECT_TRUE(store_->all_failed());
+            EXPECT_EQ(info_.get(0).state, p2sp_resource::FAILED);
+            EXPECT_EQ(info_.get(0).connection_peak, 3u);
+            EXPECT_EQ(first->Open(), E_UNEXPECTED);
+        });
+    }
+}
+
+TEST_F(http_pipes, ask_several_times_for_a_range_before_they_take_the_whole_file_again) {
+    const std::tuple<std::size_t, range_list> cases[] = {{4, {{0, 10}, {1000, 10}}}, {5, {{0, file.size()}}}};
+    for (const auto& [whole_answers, written] : cases) {
+        const scripted_http_server server([&](const received_request& request) {
+            return request.number == 0 || request.number > whole_answers ? with_ranges(request)
+                                                                         : status_answer(200, "", file);
+        });
+        EXPECT_THAT(fetch(server.url(), {{0, 10}, {1000, 10}}), EndsWith("done"));
+        expect_written(written);
+        EXPECT_EQ(server.requests().size(), 6u);
+    }
 }
 
 TEST_F(http_pipes, forget_a_refused_size_while_another_receives) {
     const scripted_http_server server([](const received_request& request) {
-        return request.number == 0 ? with_ranges(request) : status_answer(200, "", "a page");
+        return request.number == 0 ? with_ranges(request) : part_answer("a page", 0, 6);
     });
     fetch(server.url(), {{0, 10}});
     const com_ptr<server_pipe> first = pipe_;
