@@ -142,21 +142,32 @@ TEST(uploads, need_no_proof_for_each_file) {
 }
 
 // It connects to the server itself, and does so anew without a word to us.
-TEST(uploads, need_another_proof_behind_an_http_proxy) {
+TEST(uploads, need_another_proof_for_a_later_chunk_behind_an_http_proxy) {
     const squid_server proxy(squid_server::forwards::to_loopback);
     for (const bool has_proxy : {false, true}) {
-        upload_rig rig;
+        upload_rig rig("--switch 'upload late 2000 x1'");
         if (has_proxy)
             rig.use_proxy(
                 {plugin_support::HTTP_PROXY, "127.0.0.1", proxy.port(), proxy.user, proxy.password});
-        for (const char* name : {"a", "b"}) rig.save(name, name);
+        rig.save("a", bytes(chunk + 1, 1));
         rig.submit({"a"});
-        EXPECT_EQ(rig.next(), "uploaded a");
-        const std::uint64_t before = rig.proofs();
+        rig.wait_for_sending();
         rig.skip(5'000);
-        rig.submit({"b"});
-        EXPECT_EQ(rig.next(), "uploaded b");
-        EXPECT_EQ(rig.proofs() - before, has_proxy ? 2 : 1); // one is for the check
+        EXPECT_EQ(rig.next(), "uploaded a");
+        EXPECT_EQ(rig.proofs(), has_proxy ? 3 : 2); // one is for the check
+    }
+}
+
+// A router may have forgotten it.
+TEST(uploads, use_no_connection_that_was_idle) {
+    upload_rig rig;
+    for (const char* name : {"a", "b"}) {
+        const std::uint64_t before = rig.proofs();
+        rig.save(name, name);
+        rig.submit({name});
+        EXPECT_EQ(rig.next(), "uploaded " + std::string(name));
+        EXPECT_EQ(rig.proofs() - before, 2); // one is for the check
+        rig.skip(5'000);
     }
 }
 

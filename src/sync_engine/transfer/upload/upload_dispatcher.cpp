@@ -109,7 +109,9 @@ void upload_dispatcher::clear() {
     schedule();
 }
 
+// No connection is kept idle: a router may forget it, and the next chunk would be sent in vain.
 void upload_dispatcher::on_timeout(std::uint32_t) {
+    std::erase_if(handlers_, [](const auto& handler) { return !handler->file(); });
     retry_failed();
     schedule();
 }
