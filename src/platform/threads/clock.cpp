@@ -97,6 +97,12 @@ std::chrono::milliseconds real_time(std::uint32_t ticks) {
     return std::chrono::ceil<std::chrono::milliseconds>(real_duration(ticks));
 }
 
+std::chrono::milliseconds time_since_boot() {
+    timespec now;
+    ::clock_gettime(CLOCK_BOOTTIME, &now);
+    return std::chrono::milliseconds(now.tv_sec * 1000 + now.tv_nsec / nanoseconds_per_millisecond);
+}
+
 file_time current_file_time() {
     using file_ticks = std::chrono::duration<std::int64_t, std::ratio<1, file_time_second>>;
     const auto now = std::chrono::system_clock::now().time_since_epoch();

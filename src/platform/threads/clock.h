@@ -23,6 +23,9 @@ void set_clock_rate(std::uint32_t rate);
 // Returns the real time that this many ticks take, for timers of other libraries.
 std::chrono::milliseconds real_time(std::uint32_t ticks);
 
+// Returns the real time since boot, with that for which the computer has slept. The tick stands still then.
+std::chrono::milliseconds time_since_boot();
+
 // A timestamp in units of 100 nanoseconds since 1601, UTC.
 using file_time = std::uint64_t;
 inline constexpr std::int64_t file_time_second = 10'000'000;

@@ -48,6 +48,12 @@ class Hosts:
         """Returns the command that runs another one on this computer."""
         return "ip", "netns", "exec", name
 
+    def move(self, name, address):
+        """Takes a computer to another network, where it has this address."""
+        subprocess.run([*self.at(name), "ip", "address", "flush", "dev", "cable"], check=True)
+        self._plug_in(self.at(name), "cable", address, HERE)
+        self._plug_in((), name, HERE, address)
+
     def lose(self, percent):
         """Loses this many of a hundred packets from now on, in both directions; 100 cuts the cables.
 

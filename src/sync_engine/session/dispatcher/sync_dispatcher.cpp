@@ -168,12 +168,21 @@ void sync_dispatcher::check_database_disk() {
     updates_.send_ping(); // its answer may be one that could not be carried out
 }
 
+void sync_dispatcher::check_network() {
+    online_ = !no_network_listed();
+    const network_change change = network_.look(link_.server_address());
+    if (change == network_change::none) return;
+    link_.send_keep_alive(); // before the ping, so that no news is missed between them
+    if (sync_ && change == network_change::lost) sync_->reconnect();
+    updates_.reconnect();
+}
+
 void sync_dispatcher::on_timeout(std::uint32_t timer_id) {
     switch (timer_id) {
     case timer_ping: return updates_.send_ping();
     case timer_status: check_database_disk(); return update_status();
     case timer_statistics: return statistics_.report_periodically();
-    case timer_network: online_ = !no_network_listed(); return;
+    case timer_network: return check_network();
     case timer_transfers: return refresh_transfer_list();
     }
 }

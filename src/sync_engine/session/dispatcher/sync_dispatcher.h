@@ -3,6 +3,7 @@
 #include "sync_engine/session/dispatcher/account_registration.h"
 #include "sync_engine/session/dispatcher/database_disk.h"
 #include "sync_engine/session/dispatcher/engine_stores.h"
+#include "sync_engine/session/dispatcher/network_watch.h"
 #include "sync_engine/session/dispatcher/session_statistics.h"
 #include "sync_engine/session/dispatcher/speed_limits.h"
 #include "sync_engine/session/dispatcher/update_cycle.h"
@@ -56,6 +57,7 @@ private:
     void end_session();
     bool claim_journal();
     void start_over();
+    void check_network();
     void refresh_transfer_list();
     void notify_paths_changed(const std::vector<std::u16string>& paths);
 
@@ -80,6 +82,7 @@ private:
     engine_events& events_;
 
     bool online_ = true;
+    network_watch network_;
     bool paused_ = false;
     database_disk database_disk_;
 

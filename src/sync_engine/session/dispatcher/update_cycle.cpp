@@ -20,9 +20,20 @@ void update_cycle::reset() {
     ping_handler_.reset();
     update_handler_.reset();
     kill_timers();
-    failed_pings_ = 0;
+    note_answer();
     owed_ping_.reset();
     update_deferred_ = false;
+}
+
+void update_cycle::reconnect() {
+    reset();
+    is_service_away_ = true;
+    send_ping();
+}
+
+void update_cycle::note_answer() {
+    failed_pings_ = 0;
+    is_service_away_ = false;
 }
 
 bool update_cycle::can_send() const {
@@ -45,7 +56,7 @@ void update_cycle::send_owed_ping() {
 // An update goes before an owed ping, so that a stream of notices cannot starve it.
 void update_cycle::on_ping_ok(const ping_answer& response) {
     const sent_ping ping = last_ping_;
-    failed_pings_ = 0;
+    note_answer();
     status_.set_display_value(response.display);
     if (response.root_version >= account_.known_version())
         owner_.set_space(response.total_space, response.used_space);
@@ -69,11 +80,11 @@ void update_cycle::on_ping_ok(const ping_answer& response) {
 
 void update_cycle::on_ping_failed(command_failure, const ping_answer* response) {
     if (response && on_ping_refused(response->result)) {
-        failed_pings_ = 0;
+        note_answer();
         return send_owed_ping();
     }
     // An owed ping waits as well: sent at once, it would most likely fail for the same reason.
-    ++failed_pings_;
+    if (++failed_pings_ > 1) is_service_away_ = true;
     restart_timer(timer_retry, std::min(failed_pings_, max_delays) * retry_delay, false);
 }
 

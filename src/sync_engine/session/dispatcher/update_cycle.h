@@ -47,14 +47,16 @@ public:
     void allow_updates() { updates_allowed_ = true; }
     bool update_in_flight() const { return update_handler_.is_busy(); }
     bool is_busy() const { return ping_handler_.is_busy() || update_handler_.is_busy(); }
-    // Returns true once two pings in a row have had no useful answer.
-    bool is_service_away() const { return failed_pings_ > 1; }
+    // Returns true once two pings in a row have had no useful answer, and from `reconnect` on until one has.
+    bool is_service_away() const { return is_service_away_; }
 
     // An update waits for a commit under way, which may be all the news there is: so a ping decides then.
     void on_commit_ended();
 
     // Drops the command under way, and what is owed.
     void reset();
+    // Sends a ping in place of the command under way, which may never be answered.
+    void reconnect();
 
 private:
     enum class ping_reason { other, login };
@@ -67,6 +69,7 @@ private:
     bool can_send() const;
     void want_ping(ping_reason reason);
     void send_owed_ping();
+    void note_answer();
     bool on_ping_refused(std::uint16_t result);
     void repeat_with_new_session(const sent_ping& ping);
     bool has_gone_back(const sent_ping& ping, std::int32_t answered);
@@ -90,6 +93,7 @@ private:
     bool update_deferred_ = false; // until the commit under way has ended
     std::optional<ping_reason> owed_ping_;
     std::uint32_t failed_pings_ = 0; // in a row
+    bool is_service_away_ = false;
     sent_ping last_ping_;
 
     cmd_halvesta_ping_handler ping_handler_;

@@ -26,6 +26,10 @@ bool cmd_halvesta_commit_handler::is_pending(std::string_view action_id) const {
     return std::ranges::find(records, action_id, &commit_record::action_id) != records.end();
 }
 
+void cmd_halvesta_commit_handler::give_up() {
+    on_timeout(is_busy() ? timer_answer : timer_idle);
+}
+
 void cmd_halvesta_commit_handler::reset() {
     queue_.clear();
     response_handler::reset();

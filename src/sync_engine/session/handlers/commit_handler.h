@@ -27,6 +27,8 @@ public:
     void send(commit_request commit);
     // Returns true if the commit that is under way has a record with this action id.
     bool is_pending(std::string_view action_id) const;
+    // Ends the commit under way as if its time were up, and the connection.
+    void give_up();
     // Also drops the queued commits.
     void reset() override;
 

@@ -26,6 +26,11 @@ public:
     // Logs out, and stays silent until the next log-in.
     void on_shutdown();
 
+    // Registers the session, wherever this computer is now.
+    void send_keep_alive();
+    // Returns the server's address in network byte order, once it is known.
+    std::optional<std::uint32_t> server_address() const { return server_address_; }
+
     // Gives the record its name and the link's counters.
     void report_statistics(plugin_support::zu_data& record) const;
     void clear_statistics() { counters_ = {}; }
@@ -49,7 +54,6 @@ private:
     void on_notice(const update_notice& notice);
     void check_silence();
 
-    void send_keep_alive();
     void send_logout();
     void send_notice_answer(std::uint32_t number);
     void send(const cmd& command);

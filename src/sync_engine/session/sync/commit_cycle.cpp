@@ -38,6 +38,11 @@ void commit_cycle::start() {
     restart_timer(timer_commit, commit_period, true);
 }
 
+void commit_cycle::reconnect() {
+    handler_.give_up();
+    last_failure_.reset();
+}
+
 void commit_cycle::clear() {
     handler_.reset();
     waiting_.clear();

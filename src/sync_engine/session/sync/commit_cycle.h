@@ -33,6 +33,8 @@ public:
     // Begins to commit, or goes on after a pause.
     void start();
     void pause() { kill_timers(); }
+    // Gives up the commit under way, whose connection is most likely dead, and commits its changes again.
+    void reconnect();
     // Forgets all changes, and the commit under way.
     void clear();
 

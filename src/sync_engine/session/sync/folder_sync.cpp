@@ -43,6 +43,13 @@ void folder_sync::resume() {
     start_parts();
 }
 
+void folder_sync::reconnect() {
+    commits_.reconnect();
+    if (paused_) return;
+    pause();
+    resume();
+}
+
 // Begins what needs the first scan's picture of the folder, or goes on with it.
 void folder_sync::start_parts() {
     if (!scan_done_ || paused_) return;

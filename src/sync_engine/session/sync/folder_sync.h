@@ -59,6 +59,8 @@ public:
     // hashed.
     void pause();
     void resume();
+    // Begins all transfers and the commit under way anew, because their connections are most likely dead.
+    void reconnect();
 
     // The account's stores have been opened again.
     void on_account_opened() { changes_.rescan(); }
