@@ -5,6 +5,7 @@
 #include "platform/net/internal/socket_calls.h"
 #include "platform/net/internal/socket_object.h"
 
+#include <array>
 #include <cerrno>
 #include <linux/sockios.h>
 #include <netinet/tcp.h>
@@ -17,11 +18,25 @@ namespace {
 // The number of SYN retransmissions; the kernel then gives up after 15 to 20 seconds.
 constexpr int connect_retries = 3;
 
+// A silent peer is asked whether it is still there, and the connection ends 45 seconds after its last sign of
+// life. A peer that is only busy answers, and on a slow line that is full of files it has half a minute to.
+// Bytes that it has not acknowledged have their own, longer timeouts.
+constexpr int silence_before_probes = 15; // in seconds
+constexpr int probe_period = 6;
+constexpr int max_probes = 5;
+
 // Every write is a whole message. Waiting to join it with the next would cost a delayed acknowledgement, 40
 // ms, whenever two follow each other, as a TLS handshake and its first request do.
 int set_stream_options(int descriptor) {
-    const int error = set_option(descriptor, IPPROTO_TCP, TCP_NODELAY, 1);
-    return error ? error : set_option(descriptor, IPPROTO_TCP, TCP_SYNCNT, connect_retries);
+    constexpr std::array<int, 3> options[] = {{IPPROTO_TCP, TCP_NODELAY, 1},
+                                              {IPPROTO_TCP, TCP_SYNCNT, connect_retries},
+                                              {SOL_SOCKET, SO_KEEPALIVE, 1},
+                                              {IPPROTO_TCP, TCP_KEEPIDLE, silence_before_probes},
+                                              {IPPROTO_TCP, TCP_KEEPINTVL, probe_period},
+                                              {IPPROTO_TCP, TCP_KEEPCNT, max_probes}};
+    for (const auto& [level, option, value] : options)
+        if (const int error = set_option(descriptor, level, option, value)) return error;
+    return 0;
 }
 
 unique_handle make(int type, int protocol, socket_object::state initial_state) {
