@@ -8,13 +8,17 @@ namespace {
 
 // In milliseconds.
 constexpr std::uint64_t longest_rewrite = 60'000;
-constexpr std::uint32_t longest_commit = 20'000;
+constexpr std::uint32_t longest_commit = 20'000; // without its upload
+
+constexpr std::uint32_t slowest_upload = 16; // in bytes per millisecond
 
 // Returns true if the node has a change that is not to be stopped.
 bool is_under_way(const file_node& node) {
     const local_record& local = node.local;
-    return local.state == local_state::pending && local.has_overtaken && is_small(node) &&
-           platform::tick() - local.under_way_since < longest_commit;
+    if (local.state != local_state::pending || !local.has_overtaken || !is_small(node)) return false;
+    const auto longest_upload = static_cast<std::uint32_t>(local.size) / slowest_upload;
+    return local.under_way_since != 0 &&
+           platform::tick() - local.under_way_since < longest_commit + longest_upload;
 }
 
 } // namespace

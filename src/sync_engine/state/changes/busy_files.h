@@ -18,8 +18,8 @@ inline bool is_small(const file_node& node) {
 //
 //   the file                          waits until                      but no longer than
 //   was cut short, and is open since  it is closed                     a minute
-//   is small, and has a change under  that is committed or given up    20 s after that was handed over
-//     way that has stopped another
+//   is small, and has a change under  that is committed or given up    20 s after that was handed over,
+//     way that has stopped another                                       and what a slow upload takes
 //
 // The first is being written anew, by a compiler or a backup, and a part of it is of no use to others. The
 // second may be a log, which would never arrive if each line stopped the upload of those before it. Its first

@@ -75,6 +75,14 @@ TEST_F(busy_files_test, wait_until_a_change_that_has_stopped_another_is_committe
     EXPECT_FALSE(must_wait()) << "too slow";
 
     begin();
+    node_.local.size = 3 << 20;
+    write(std::string(4 << 20, 'x'));
+    pass(60);
+    EXPECT_TRUE(must_wait()) << "a large upload through a slow line";
+    pass(200);
+    EXPECT_FALSE(must_wait());
+
+    begin();
     node_.local.has_overtaken = false;
     EXPECT_FALSE(must_wait()) << "the first of its changes";
 
