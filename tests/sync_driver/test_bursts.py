@@ -59,6 +59,11 @@ class Bursts(SyncTest):
             self.wait_for("log")
         self.expect_synced()
 
+    def test_a_log_counts_as_one_file(self):
+        with self.being_written("log", 2):
+            for _, (_, text) in zip(range(20), self.driver.statuses()):
+                self.assertNotRegex(text, r"Preparing \d\d")
+
 
 class FewWatches(SyncTest):
     """The kernel lets the driver watch only some of the folders."""

@@ -1,6 +1,7 @@
 #include "sync_engine/state/changes/file_change_transaction.h"
 
-#include <unordered_set>
+#include <algorithm>
+#include <iterator>
 
 namespace halvesta {
 namespace {
@@ -194,7 +195,8 @@ void file_change_transaction::classify() {
     if (found.is_scanned)
         submit(found.changed);
     else
-        noticed_.insert(noticed_.end(), found.changed.begin(), found.changed.end());
+        std::ranges::copy_if(found.changed, std::back_inserter(noticed_),
+                             [&](const path_key& key) { return noticed_keys_.insert(key).second; });
     if (classifier_.pending_count() > 0)
         classify_soon();
     else if (stage_ == stage::first_scan && !scan_.is_scanning_all() && posted_ == 0)
@@ -218,6 +220,7 @@ void file_change_transaction::hand_over() {
     const bool is_quiet = platform::tick64() - last_batch_ >= quiet_time;
     if (noticed_.empty() || (!is_quiet && batches_ < max_batches) || !is_root_present()) return;
     batches_ = 0;
+    noticed_keys_.clear();
     submit(std::exchange(noticed_, {}));
 }
 

@@ -8,6 +8,8 @@
 #include "sync_engine/state/changes/dirtraverse.h"
 #include "sync_engine/state/changes/sync_root.h"
 
+#include <unordered_set>
+
 namespace halvesta {
 
 // Called on the frame thread, but never from within the transaction's constructor.
@@ -100,7 +102,8 @@ private:
 
     std::set<std::u16string> unknown_; // paths to be looked at again
     bool is_classifying_ = false;      // a call of classify() is on its way
-    std::vector<path_key> noticed_;    // changes to hand over when it is quiet
+    std::vector<path_key> noticed_;    // changes to hand over when it is quiet, each path once
+    std::unordered_set<path_key, path_key::hash> noticed_keys_; // the same ones
     std::uint64_t last_batch_ = 0;
     std::uint32_t batches_ = 0;           // since the last time
     std::atomic<std::size_t> posted_ = 0; // records on their way from the threads
