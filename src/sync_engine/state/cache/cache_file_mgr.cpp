@@ -3,6 +3,7 @@
 #include "platform/error.h"
 #include "platform/files/directory.h"
 #include "platform/files/file.h"
+#include "platform/files/real_path.h"
 #include "platform/files/volume.h"
 #include "plugin_support/files/temp_filename.h"
 #include "sync_engine/base/files/file_enumerator.h"
@@ -37,11 +38,6 @@ constexpr std::uint64_t download_overhead = 1 << 20; // for what a download keep
 
 bool is_day_name(std::u16string_view name) {
     return name.size() == 8 && std::ranges::all_of(name, [](char16_t c) { return u'0' <= c && c <= u'9'; });
-}
-
-// Returns the folder of a content id within that of a day.
-std::string cache_subfolder(std::string_view id) {
-    return std::string(id.substr(0, 2)) + '\\' + std::string(id.substr(id.size() - 2));
 }
 
 std::u16string kept_name(std::string_view id, std::u16string_view own_name) {
@@ -141,12 +137,12 @@ void cache_file_mgr::clean_up(platform::file_time now) {
 bool cache_file_mgr::make_room(std::uint64_t size) {
     const auto volume = platform::get_volume_info(root_.folder().root().utf8());
     if (!volume || volume->total_space == 0) return false; // it does not tell what it has
-    const std::vector<old_version> versions = old_versions();
+    const std::uint64_t needed = size + download_overhead;
+    const std::vector<old_version> versions = old_versions(needed);
     // Perhaps another file has failed at the same moment, and room was made for that one.
     const bool was_room_made = last_deletion_ && platform::tick64() - *last_deletion_ < time_to_retry;
     if (versions.empty() && !was_room_made) return false;
 
-    const std::uint64_t needed = size + download_overhead;
     std::vector<std::uint64_t> freed{0}; // by deleting none, the oldest one, the oldest two...
     for (const old_version& version : versions) freed.push_back(freed.back() + version.size);
     const auto enough = std::ranges::partition_point(
@@ -159,12 +155,15 @@ void cache_file_mgr::keep_disk_free() {
     const auto volume = platform::get_volume_info(root_.folder().root().utf8());
     if (!volume) return;
     const std::uint64_t wanted = std::min(volume->total_space / 10, enough_free_space);
-    if (volume->free_space < wanted) delete_oldest(old_versions(), wanted - volume->free_space);
+    if (volume->free_space >= wanted) return;
+    const std::uint64_t lacking = wanted - volume->free_space;
+    delete_oldest(old_versions(lacking), lacking);
 }
 
-std::vector<old_version> cache_file_mgr::old_versions() {
+// Returns the oldest ones that have this size together, or all.
+std::vector<old_version> cache_file_mgr::old_versions(std::uint64_t bytes) {
     if (!may_have_old_versions_ || !root_.is_present()) return {};
-    std::vector<old_version> found = find_old_versions(root_.folder().root(), day_folders());
+    std::vector<old_version> found = find_old_versions(root_.folder().root(), day_folders(), bytes);
     may_have_old_versions_ = !found.empty();
     return found;
 }
@@ -184,8 +183,9 @@ bool cache_file_mgr::has_room_for(std::uint64_t size) const {
 bool cache_file_mgr::delete_oldest(const std::vector<old_version>& versions, std::uint64_t bytes) {
     for (const old_version& version : versions) {
         if (bytes == 0) break;
-        if (!root_.is_present() || !platform::get_file_info(version.newer.utf8())) continue;
-        const std::string file = version.file.utf8();
+        const std::string file = version.file.utf8(), newer = version.newer.utf8();
+        if (!root_.is_present() || !platform::get_file_info(newer)) continue;
+        if (platform::resolve_links(file) != file || platform::resolve_links(newer) != newer) continue;
         if (!platform::delete_file(file)) {
             log_file_error("delete", file);
             continue;

@@ -50,7 +50,7 @@ public:
 private:
     void on_timeout(std::uint32_t timer_id) override;
 
-    std::vector<old_version> old_versions();
+    std::vector<old_version> old_versions(std::uint64_t bytes);
     bool has_room_for(std::uint64_t size) const;
     bool delete_oldest(const std::vector<old_version>& versions, std::uint64_t bytes);
 

@@ -19,8 +19,9 @@ constexpr std::size_t id_length = 40; // in hexadecimal digits
 struct logged_copy {
     std::string source; // both relative to the root
     std::string kept;
-    std::string content; // its day and content id
-    std::int64_t time;   // in Unix seconds
+    std::string content;               // its day and content id
+    std::int64_t time;                 // in Unix seconds
+    std::optional<std::uint64_t> size; // once it has been looked up
 };
 
 std::string_view take_last_field(std::string_view& line) {
@@ -36,11 +37,12 @@ std::optional<logged_copy> parse_line(std::string_view line, const std::string& 
     if (!string_to_int64(take_last_field(line), time)) return std::nullopt;
     take_last_field(line);
     const std::string id(take_last_field(line));
-    const std::size_t bar = line.rfind('|' + day + '\\');
-    if (id.size() != id_length || hex_encode(hex_decode(id)) != id || bar == line.npos) return std::nullopt;
-    const std::string_view kept = line.substr(bar + 1);
-    if (!kept.substr(kept.rfind('\\') + 1).starts_with(id + '_')) return std::nullopt;
-    return logged_copy{std::string(line.substr(0, bar)), std::string(kept), day + id, time};
+    if (id.size() != id_length || hex_encode(hex_decode(id)) != id) return std::nullopt;
+    const std::string folder = day + '\\' + cache_subfolder(id) + '\\';
+    const std::size_t bar = line.rfind('|' + folder + id + '_');
+    if (bar == line.npos || line.rfind('\\') != bar + folder.size()) return std::nullopt;
+    return logged_copy{
+        std::string(line.substr(0, bar)), std::string(line.substr(bar + 1)), day + id, time, {}};
 }
 
 void read_log(const std::string& root, const std::string& day, std::vector<logged_copy>& copies) {
@@ -54,38 +56,54 @@ void read_log(const std::string& root, const std::string& day, std::vector<logge
     }
 }
 
-// Returns 0 unless a plain file lies at this very path, with no link on the way. One that was written to
-// since it was kept may hold what somebody has just saved, and does not count either.
-std::uint64_t size_of_copy(const std::string& real_root, const logged_copy& copy) {
-    const std::string path = real_root + copy.kept;
-    const auto info = platform::get_file_info(path);
-    if (!info || info->is_directory() || is_left_out(*info) || platform::resolve_links(path) != path)
-        return 0;
-    return time_to_unix_seconds(time_from_file_time(info->written)) <= copy.time ? info->size : 0;
+// Returns 0 unless a plain file lies there. One that was written to since it was kept may hold what somebody
+// has just saved, and does not count either. Nor does an empty one: it is no version to go back to.
+std::uint64_t size_of_copy(const std::string& root, logged_copy& copy) {
+    if (copy.size) return *copy.size;
+    const auto info = platform::get_file_info(root + copy.kept);
+    const bool counts = info && !info->is_directory() && !is_left_out(*info) &&
+                        time_to_unix_seconds(time_from_file_time(info->written)) <= copy.time;
+    return copy.size.emplace(counts ? info->size : 0);
 }
 
 } // namespace
 
-std::vector<old_version> find_old_versions(const file_path& root, const std::vector<file_path>& days) {
+std::string cache_subfolder(std::string_view id) {
+    return std::string(id.substr(0, 2)) + '\\' + std::string(id.substr(id.size() - 2));
+}
+
+std::vector<old_version> find_old_versions(const file_path& root, const std::vector<file_path>& days,
+                                           std::uint64_t bytes) {
+    const auto real_root = platform::resolve_links(root.utf8());
+    if (!real_root) return {};
     std::vector<logged_copy> copies;
     for (const file_path& day : days) read_log(root.utf8(), day.remove_prefix(root).utf8(), copies);
-    std::unordered_map<std::string_view, std::size_t> copies_of;
-    for (const logged_copy& copy : copies) ++copies_of[copy.source];
 
-    const std::string real_root = platform::resolve_links(root.utf8()).value_or("");
     // Two lines with one content may mean the same file: one that was taken back, and its name used again.
     std::unordered_set<std::string_view> known_contents;
-    std::unordered_map<std::string_view, file_path> newest;
+    std::vector<logged_copy*> counted;
+    for (logged_copy& copy : std::views::reverse(copies))
+        if (known_contents.insert(copy.content).second) counted.push_back(&copy);
+    std::ranges::reverse(counted);
+    std::unordered_map<std::string_view, std::vector<logged_copy*>> versions_of;
+    for (logged_copy* const copy : counted) versions_of[copy->source].push_back(copy);
+
+    // Looking at a file takes far longer than reading its line.
     std::vector<old_version> found;
-    for (const logged_copy& copy : std::views::reverse(copies)) {
-        if (!known_contents.insert(copy.content).second || copies_of[copy.source] == 1) continue;
-        const std::uint64_t size = size_of_copy(real_root, copy);
-        if (size == 0) continue; // an empty file is no version to go back to
-        const file_path file = file_path::from_utf8(root.utf8() + copy.kept);
-        const auto [newer, is_newest] = newest.try_emplace(copy.source, file);
-        if (!is_newest) found.push_back({file, newer->second, size});
+    for (logged_copy* const copy : counted) {
+        if (bytes == 0) break;
+        std::vector<logged_copy*>& versions = versions_of[copy->source];
+        while (versions.back() != copy && size_of_copy(*real_root, *versions.back()) == 0)
+            versions.pop_back();
+        if (versions.back() == copy) continue;
+        const std::uint64_t size = size_of_copy(*real_root, *copy);
+        if (size == 0) continue;
+        const auto path_of = [&](const logged_copy& each) {
+            return file_path::from_utf8(*real_root + each.kept);
+        };
+        found.push_back({path_of(*copy), path_of(*versions.back()), size});
+        bytes -= std::min(bytes, size);
     }
-    std::ranges::reverse(found);
     return found;
 }
 

@@ -36,14 +36,14 @@ protected:
     void log(const std::string& day, const std::string& lines) {
         scratch.write("root/.norvek.cache/.delete/" + day + "/cache.log", lines);
     }
-    // Returns the contents of the old versions.
-    std::vector<std::string> found() {
+    // Returns the contents of the old versions, or of the oldest ones that have this size together.
+    std::vector<std::string> found(std::uint64_t bytes = 1 << 20) {
         const file_path root = file_path::from_utf8(scratch.path("root"));
         std::vector<file_path> days;
         for (const char* day : {monday, tuesday})
             days.push_back(root.append(u".norvek.cache").append(u".delete").append_ascii(day));
         std::vector<std::string> contents;
-        for (const old_version& version : find_old_versions(root, days)) {
+        for (const old_version& version : find_old_versions(root, days, bytes)) {
             contents.push_back(content_on_disk(*platform::native_path(version.file.utf8())));
             EXPECT_EQ(version.size, contents.back().size());
         }
@@ -64,6 +64,7 @@ TEST_F(old_versions_test, have_a_newer_one_that_is_there) {
                     keep(monday, "\\in\\a", "only") + keep(monday, "\\a", "a2"));
     log(tuesday, keep(tuesday, "\\~$x|y", "x2") + keep(tuesday, "\\a", "a3") + keep(tuesday, "\\b", "b2"));
     EXPECT_THAT(found(), ElementsAre("a1", "b1", "x1", "a2"));
+    EXPECT_THAT(found(3), ElementsAre("a1", "b1"));
     fs::remove(copy("a3"));
     EXPECT_THAT(found(), ElementsAre("a1", "b1", "x1"));
     fs::resize_file(copy("b2"), 0); // what a program has emptied brings nothing back
@@ -174,6 +175,20 @@ TEST(old_versions, keep_a_tenth_of_the_disk_free) {
     std::ofstream(disk.in.disk / "longer film") << std::string(8 << 20, 'f');
     disk.in.cache.keep_disk_free();
     EXPECT_EQ(disk.versions(), "345");
+}
+
+TEST(old_versions, stay_behind_a_link) {
+    small_disk disk("tmpfs");
+    if (!disk.volume) GTEST_SKIP() << "mounting is not allowed here";
+    const fs::path folder = disk.in.kept()[0].parent_path().parent_path(),
+                   moved = disk.volume.native() / "moved";
+    fs::rename(folder, moved);
+    fs::create_directory_symlink(moved, folder);
+    std::ofstream(disk.in.disk / "film") << std::string(5 << 19, 'f');
+    disk.in.cache.keep_disk_free();
+    fs::remove(folder);
+    fs::rename(moved, folder);
+    EXPECT_EQ(disk.versions(), "12345");
 }
 
 TEST(old_versions, stay_where_the_volume_tells_no_size) {
