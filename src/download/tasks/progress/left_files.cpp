@@ -51,6 +51,9 @@ void delete_crash_remains(const std::string& path) {
             if (data_info || has_task_data(path)) return;
         } else if (data_info) {
             if (!is_plain_file(*data_info) || data_info->size > max_small_size) return;
+            // Another process may have started over meanwhile.
+            const cfgfile_manager claimed(progress, cfgfile_manager::access::read_write);
+            if (claimed.length() != 0) return;
             plugin_support::delete_file(data);
         }
         delete_cfg_file(progress);

@@ -419,6 +419,14 @@ TEST_F(task_files, leave_a_name_to_a_download_that_is_just_creating_its_files) {
     EXPECT_THAT(names(), UnorderedElementsAre("file.vq.cfg", "file(1).vq", "file(1).vq.cfg"));
 }
 
+TEST_F(task_files, leave_data_alone_beside_an_empty_progress_file_that_is_in_use) {
+    folder.write("file.vq.cfg", "");
+    folder.write("file.vq", "data");
+    const plugin_support::file_ex user(folder.path("file.vq.cfg"), plugin_support::file_ex::open_existing);
+    create(100);
+    EXPECT_THAT(names(), UnorderedElementsAre("file.vq.cfg", "file.vq", "file(1).vq", "file(1).vq.cfg"));
+}
+
 TEST_F(task_files, are_deleted_only_with_their_progress_file_and_not_while_in_use) {
     create(5000);
     delete_task_files(folder.path("file"));
