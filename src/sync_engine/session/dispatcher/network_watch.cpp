@@ -24,6 +24,7 @@ std::uint32_t source_address(std::uint32_t server) {
 network_change network_watch::look(std::optional<std::uint32_t> server) {
     const auto now = platform::time_since_boot();
     const bool has_slept = now - std::exchange(last_look_, now) > shortest_sleep;
+    if (std::exchange(server_, server) != server) own_address_ = 0; // another way may lead there
     const std::uint32_t address = server ? source_address(*server) : 0;
     const bool was_cut_off = std::exchange(is_cut_off_, server && address == 0);
     const bool has_moved = address != 0 && own_address_ != 0 && address != own_address_;

@@ -22,6 +22,7 @@ public:
 
 private:
     std::chrono::milliseconds last_look_ = platform::time_since_boot();
+    std::optional<std::uint32_t> server_;
     std::uint32_t own_address_ = 0; // the last one that led to the server; 0 if there was none yet
     bool is_cut_off_ = false;
 };

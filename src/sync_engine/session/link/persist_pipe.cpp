@@ -62,13 +62,12 @@ persist_pipe::~persist_pipe() {
 void persist_pipe::on_login(std::string session_id, std::uint64_t user_id) {
     session_id_ = std::move(session_id);
     user_id_ = user_id;
-    if (!std::exchange(active_, true)) {
-        dns_handler_.start();
-    } else if (server_address_) {
+    if (std::exchange(active_, true) && server_address_) {
         send_logout();
         last_activity_ = platform::tick();
         send_keep_alive();
     }
+    dns_handler_.start(); // the server may have moved
 }
 
 void persist_pipe::on_shutdown() {
@@ -76,8 +75,7 @@ void persist_pipe::on_shutdown() {
     dns_handler_.cancel();
     send_logout();
     server_address_.reset();
-    server_ports_ = configured_ports(); // a redirection ends with its address
-    last_notice_number_ = 0;            // the next account counts for itself
+    last_notice_number_ = 0; // the next account counts for itself
     active_ = false;
 }
 
@@ -142,7 +140,7 @@ void persist_pipe::on_resolved(std::optional<std::uint32_t> address) {
         restart_timer(timer_resolve, resolve_delay, false);
         return;
     }
-    server_address_ = address;
+    if (std::exchange(server_address_, address) != address) server_ports_ = configured_ports();
     last_activity_ = platform::tick();
     send_keep_alive();
     restart_timer(timer_silence, silence_check_period, true);
@@ -176,12 +174,13 @@ void persist_pipe::on_notice(const update_notice& notice) {
 
 void persist_pipe::check_silence() {
     if (platform::tick() - last_activity_ <= max_silence) return;
+    std::ranges::rotate(server_ports_, server_ports_.begin() + 1);
+    last_activity_ = platform::tick();
     if (std::exchange(was_silent_, !was_silent_)) {
         ++counters_.ping_fatal;
         open_portal();
+        dns_handler_.start();
     }
-    std::ranges::rotate(server_ports_, server_ports_.begin() + 1);
-    last_activity_ = platform::tick();
     send_keep_alive();
 }
 

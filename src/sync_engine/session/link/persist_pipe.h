@@ -13,7 +13,7 @@ namespace halvesta {
 
 // The keep-alive link: stays registered with the ping server over UDP from the first log-in on, so that the
 // server can announce changes of the account at any time. While the server is silent, it tries the server's
-// ports in turn and renews its own socket. Frame thread only.
+// ports in turn, renews its own socket and resolves the server's name anew. Frame thread only.
 class persist_pipe final : private plugin_support::timeout_handler,
                            private plugin_support::asyn_message_handler {
 public:

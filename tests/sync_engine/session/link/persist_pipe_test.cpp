@@ -96,6 +96,14 @@ TEST_F(keep_alive_link, forgets_notices_and_redirections_at_the_shutdown) {
     updates_.acquire();
 }
 
+TEST_F(keep_alive_link, finds_its_server_anew_after_another_log_in) {
+    server successor("127.0.0.3");
+    server_.send(log_in(), server::redirection(successor.place()));
+    successor.receive(keep_alive);
+    frame_.run([&] { link_->on_login("second", 7); });
+    EXPECT_THAT(server_.receive(keep_alive).body, EndsWith("second"));
+}
+
 TEST_F(keep_alive_link, drops_garbage_and_a_stranger_s_redirection_but_obeys_the_server_s) {
     const platform::endpoint link = log_in();
     server neighbour, stranger("127.0.0.2"), successor("127.0.0.3");
