@@ -79,6 +79,11 @@ void request_transport::close_connection() {
     device_ = nullptr;
 }
 
+bool request_transport::is_server_unreachable(const request_failure& failure) const {
+    return failure.stage == request_stage::connecting && failure.detail != call_refused &&
+           !route_.has_proxy();
+}
+
 std::optional<std::string> request_transport::peer_address() const {
     sockaddr_in address{};
     if (!device_ || !device_->get_remote_address(address)) return std::nullopt;
@@ -108,7 +113,7 @@ void request_transport::start_request(const server_route& route, std::string bod
 
 void request_transport::permit_connection(bool is_permitted) {
     if (!request_ || request_->stage != request_stage::idle) return;
-    is_permitted ? connect() : fail({request_error::connect_failed, 0, request_stage::connecting});
+    is_permitted ? connect() : fail_stage(request_error::connect_failed);
 }
 
 void request_transport::connect() {

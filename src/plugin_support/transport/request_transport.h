@@ -73,6 +73,9 @@ protected:
     virtual bool may_connect() { return true; }
 
     const server_route& route() const { return route_; }
+    // Returns true if the server itself has refused the connection, or was silent. Behind a proxy nobody
+    // knows.
+    bool is_server_unreachable(const request_failure& failure) const;
     // Returns the dotted address at the other end of the connection, if it is known.
     std::optional<std::string> peer_address() const;
     // Returns for how many milliseconds the request has made no progress. Bytes that were written still make

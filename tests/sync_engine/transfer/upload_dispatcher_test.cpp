@@ -306,6 +306,16 @@ TEST(uploads, wait_for_room_in_a_full_account) {
     EXPECT_EQ(rig.next(), "uploaded small");
 }
 
+TEST(uploads, tell_when_the_file_server_is_gone_while_the_service_is_there) {
+    upload_rig rig;
+    rig.run([&] { rig.log_in("http://127.0.0.1:1/f"); }); // nobody listens there
+    rig.save("a", "text");
+    rig.submit({"a"});
+    EXPECT_EQ(rig.next(), "server lost");
+    rig.run([&] { rig.log_in(rig.server_url()); });
+    EXPECT_EQ(rig.next("uploaded"), "uploaded a");
+}
+
 TEST(uploads, go_to_the_server_of_the_latest_log_in) {
     upload_rig rig;
     rig.run([&] { rig.log_in("no URL"); });

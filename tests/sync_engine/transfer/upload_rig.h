@@ -154,6 +154,7 @@ private:
     void notify_quota_cleared() override { add_line("cleared", {}); }
     void on_file_changed(const path_key& key) override { add_line("changed", key); }
     void on_session_in_doubt() override { add_line("in doubt", {}); }
+    void on_file_server_lost() override { add_line("server lost", {}); }
 
     void add_line(std::string line, const path_key& key) {
         if (const file_node* const node = state_->tree().find(key))

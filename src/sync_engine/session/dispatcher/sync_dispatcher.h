@@ -64,6 +64,7 @@ private:
     void on_login_sent() override { update_status(); }
     void on_logged_in(const login_answer& answer, login_round round) override;
     void on_session_in_doubt() override { updates_.send_ping(); }
+    void on_file_server_lost() override { updates_.on_file_server_lost(); }
     void on_request_sent() override { update_status(); }
     bool is_committing() const override { return sync_ && sync_->is_committing(); }
     bool apply_update(const update_answer& update) override { return sync_ && sync_->apply_update(update); }

@@ -1,5 +1,6 @@
 #include "sync_engine/session/dispatcher/update_cycle.h"
 
+#include "platform/threads/clock.h"
 #include "sync_engine/session/commands/server_results.h"
 
 namespace halvesta {
@@ -8,12 +9,14 @@ namespace {
 enum timer : std::uint32_t { timer_retry = 411 };
 constexpr std::uint32_t retry_delay = 20'000; // in milliseconds
 constexpr std::uint32_t max_delays = 3;       // between two pings, while all fail
+constexpr std::uint32_t renewal_period = 60'000;
 
 } // namespace
 
 update_cycle::update_cycle(const proxy_settings& proxy, const account_data& account, account_session& session,
                            status_reporter& status, listener& owner)
-    : account_(account), session_(session), status_(status), owner_(owner), ping_handler_(proxy, *this),
+    : account_(account), session_(session), status_(status), owner_(owner),
+      last_renewal_(platform::tick() - renewal_period), ping_handler_(proxy, *this),
       update_handler_(proxy, *this) {}
 
 void update_cycle::reset() {
@@ -42,8 +45,14 @@ bool update_cycle::can_send() const {
 
 void update_cycle::want_ping(ping_reason reason) {
     if (account_.sync_root().empty()) return;
-    if (owed_ping_ != ping_reason::login) owed_ping_ = reason;
+    owed_ping_ = std::max(owed_ping_, std::optional(reason));
     send_owed_ping();
+}
+
+// Pings go on while the service is away, and must not become more frequent.
+void update_cycle::on_file_server_lost() {
+    const bool is_due = platform::tick() - last_renewal_ >= renewal_period;
+    if (is_due && !is_service_away_) want_ping(ping_reason::file_server_lost);
 }
 
 void update_cycle::send_owed_ping() {
@@ -73,8 +82,10 @@ void update_cycle::on_ping_ok(const ping_answer& response) {
     } else {
         repeat_with_new_session(ping);
     }
+    const bool seeks_file_server = ping.reason == ping_reason::file_server_lost;
+    if (seeks_file_server) last_renewal_ = platform::tick();
     // A refusal has logged the account out, and anybody can send one. The service still has the session.
-    if (!session_.logged_in()) session_.begin_login(false);
+    if (seeks_file_server || !session_.logged_in()) session_.begin_login(seeks_file_server);
     send_owed_ping();
 }
 

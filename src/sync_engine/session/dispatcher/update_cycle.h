@@ -43,6 +43,10 @@ public:
     // refuses every session would otherwise make the two take turns for ever.
     void send_ping_after_login() { want_ping(ping_reason::login); }
 
+    // The file server that the log-in has named cannot be reached. If the service still answers, it may have
+    // moved: then a new log-in asks for the file server's address.
+    void on_file_server_lost();
+
     // Lets pings lead to updates, which needs the first scan's picture of the folder.
     void allow_updates() { updates_allowed_ = true; }
     bool update_in_flight() const { return update_handler_.is_busy(); }
@@ -59,7 +63,7 @@ public:
     void reconnect();
 
 private:
-    enum class ping_reason { other, login };
+    enum class ping_reason { other, file_server_lost, login }; // the greater one counts
     struct sent_ping {
         std::string session_id;
         std::int32_t root_version = 0;
@@ -94,6 +98,7 @@ private:
     std::optional<ping_reason> owed_ping_;
     std::uint32_t failed_pings_ = 0; // in a row
     bool is_service_away_ = false;
+    std::uint32_t last_renewal_; // the tick of the last log-in for a new file server
     sent_ping last_ping_;
 
     cmd_halvesta_ping_handler ping_handler_;

@@ -47,7 +47,8 @@ bool command_handler::note_result(std::uint16_t result) {
 command_failure command_handler::note_failure(const request_failure& failure) {
     count_failure(failure);
     log_.note_failure(failure.to_string());
-    return failure.code == request_error::timed_out ? command_failure::timed_out : command_failure::failed;
+    if (failure.code == request_error::timed_out) return command_failure::timed_out;
+    return is_server_unreachable(failure) ? command_failure::unreachable : command_failure::failed;
 }
 
 void command_handler::count_failure(const request_failure& failure) {

@@ -17,7 +17,7 @@ namespace halvesta {
 using plugin_support::request_failure;
 
 // Only server_error comes with a response, whose result says why.
-enum class command_failure { failed, timed_out, server_error };
+enum class command_failure { failed, unreachable, timed_out, server_error };
 
 // What differs between the commands.
 struct command_terms {

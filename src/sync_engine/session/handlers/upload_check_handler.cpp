@@ -25,9 +25,10 @@ void cmd_halvesta_upload_in_sec_handler::on_ok(const cmd_halvesta_upload_in_sec_
     listener_.on_check_ok(response);
 }
 
-void cmd_halvesta_upload_in_sec_handler::on_failed(command_failure, const cmd_halvesta_upload_in_sec_resp*) {
+void cmd_halvesta_upload_in_sec_handler::on_failed(command_failure failure,
+                                                   const cmd_halvesta_upload_in_sec_resp*) {
     restart_timer(timer_idle, idle_time, false);
-    listener_.on_check_failed();
+    listener_.on_check_failed(failure);
 }
 
 void cmd_halvesta_upload_in_sec_handler::on_timeout(std::uint32_t timer_id) {

@@ -10,7 +10,7 @@ public:
     // A new connection is needed, and waits for permit_connection.
     virtual void request_proof() = 0;
     virtual void on_check_ok(const upload_in_sec_answer& response) = 0;
-    virtual void on_check_failed() = 0;
+    virtual void on_check_failed(command_failure failure) = 0;
 
 protected:
     ~upload_check_listener() = default;

@@ -25,6 +25,8 @@ public:
         virtual void on_commit_ended(bool wants_ping) = 0;
         // The service may no longer accept the session.
         virtual void on_session_in_doubt() = 0;
+        // Transfers cannot reach the session's file server.
+        virtual void on_file_server_lost() = 0;
         virtual void on_scan_done() = 0;
         virtual void set_space(std::uint64_t total, std::uint64_t used) = 0;
         virtual void update_status() = 0;
@@ -88,6 +90,7 @@ private:
     void notify_quota_cleared() override { engine_.notices.notify_quota_cleared(); }
     void on_file_changed(const path_key& key) override { changes_.look_at(key); }
     void on_session_in_doubt() override { owner_.on_session_in_doubt(); }
+    void on_file_server_lost() override { owner_.on_file_server_lost(); }
     void on_content_known(const path_key& key) override { downloads_.on_local_change(key); }
 
     bool can_commit() const override;

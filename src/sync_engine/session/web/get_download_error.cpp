@@ -13,6 +13,7 @@ constexpr std::uint32_t answer_timeout = 10'000;
 void get_download_error::request(download_query query) {
     query_ = std::move(query);
     result_ = 0;
+    is_unreachable_ = false;
     restart_timer(timer_answer, answer_timeout, false);
     start_get(query_.path + "&pc=check_error");
 }
@@ -26,6 +27,7 @@ void get_download_error::on_reply(std::string body) {
 }
 
 void get_download_error::on_failure(const request_failure& failure) {
+    is_unreachable_ = is_server_unreachable(failure);
     const bool timed_out = failure.code == plugin_support::request_error::timed_out;
     listener_.on_download_error(*this,
                                 timed_out ? download_error_status::timed_out : download_error_status::failed);

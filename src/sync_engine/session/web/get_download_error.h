@@ -41,6 +41,8 @@ public:
     const download_query& get_query() const { return query_; }
     // Returns the server's answer, or 0 if the status is not `answered`.
     std::uint32_t result() const { return result_; }
+    // Returns true if there was no connection to the server.
+    bool is_unreachable() const { return is_unreachable_; }
 
 private:
     void on_reply(std::string body) override;
@@ -49,6 +51,7 @@ private:
     download_error_listener& listener_;
     download_query query_;
     std::uint32_t result_ = 0;
+    bool is_unreachable_ = false;
 };
 
 } // namespace halvesta

@@ -32,13 +32,14 @@ void download_reports::count_failure(const std::string& gcid, std::int32_t error
     add_failure(hex_encode(gcid), failed + static_cast<std::uint32_t>(error));
 }
 
-void download_reports::ask_reason(const download_task& task, std::function<void()> on_missing) {
+void download_reports::ask_reason(const download_task& task,
+                                  std::function<void(download_refusal)> on_answer) {
     const plugin_support::url_record url = task.url();
     if (url.is_empty()) return;
     const server_address server{url.host, static_cast<std::uint16_t>(url.port)};
     download_error_listener& listener = *this;
     questions_.push_back(
-        {std::make_unique<get_download_error>(server, http_, listener), std::move(on_missing)});
+        {std::make_unique<get_download_error>(server, http_, listener), std::move(on_answer)});
     questions_.back().request->request({url.path, hex_encode(task.content_id())});
 }
 
@@ -48,10 +49,12 @@ void download_reports::on_download_error(get_download_error& request, download_e
                 stalled + (is_answered ? request.result() : static_cast<std::uint32_t>(status)));
     const auto asked = std::ranges::find_if(
         questions_, [&](const question& each) { return each.request.get() == &request; });
-    const std::function<void()> on_missing = std::move(asked->on_missing);
-    const bool is_missing = request.result() == result_content_missing;
+    const std::function<void(download_refusal)> on_answer = std::move(asked->on_answer);
+    const download_refusal reason = request.result() == result_content_missing ? download_refusal::missing
+                                    : request.is_unreachable()                 ? download_refusal::unreachable
+                                                                               : download_refusal::other;
     questions_.erase(asked);
-    if (is_missing) on_missing();
+    on_answer(reason);
 }
 
 } // namespace halvesta

@@ -8,6 +8,9 @@
 
 namespace halvesta {
 
+// Why a file server does not give a content.
+enum class download_refusal { missing, unreachable, other };
+
 // Counts what becomes of each content, for the statistics, and has the file server asked why downloads stall.
 // Frame thread only.
 class download_reports final : private download_error_listener {
@@ -17,14 +20,13 @@ public:
     void count_verified(const std::string& gcid);
     void count_mismatch(const std::string& gcid);
     void count_failure(const std::string& gcid, std::int32_t error); // of the download service
-    // Asks the file server why a download fails, and counts the answer. Calls `on_missing` if the server
-    // lacks the content.
-    void ask_reason(const download_task& task, std::function<void()> on_missing);
+    // Asks the file server why a download fails, and counts the answer.
+    void ask_reason(const download_task& task, std::function<void(download_refusal)> on_answer);
 
 private:
     struct question {
         std::unique_ptr<get_download_error> request;
-        std::function<void()> on_missing;
+        std::function<void(download_refusal)> on_answer;
     };
 
     void on_download_error(get_download_error& request, download_error_status status) override;

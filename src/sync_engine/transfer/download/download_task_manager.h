@@ -33,6 +33,8 @@ public:
         virtual void notify_disk_has_room() = 0;
         // Something keeps this path, as the service names it, from being installed. It is tried again.
         virtual void notify_problem(const std::u16string& path) = 0;
+        // The session's file server cannot be reached.
+        virtual void on_file_server_lost() = 0;
 
     protected:
         ~listener() = default;
@@ -93,6 +95,7 @@ private:
         fail_download(item, reason);
     }
     void on_download_progress(const download_item& item) override;
+    void on_file_server_lost() override { owner_.on_file_server_lost(); }
     void fail_download(download_item& item, const std::string& reason);
 
     void prepare(download_item& item, const file_path& source, const file_path& target);

@@ -60,22 +60,24 @@ bool running_downloads::start(download_item& item, const file_node& node) {
     return item.task->start();
 }
 
-// Returns the URL of the file server to ask. If there is only one, the item no longer has a choice.
+// Returns the URL of the file server to ask, and notes in the item whether it is the session's.
 std::string running_downloads::choose_server(download_item& item, const file_node& node) const {
     const std::string named = database_.url_of_index(static_cast<std::uint8_t>(node.server.url_index));
-    if (named.empty() || server_url_.empty() || named == server_url_) {
-        item.asks_session_server = false;
-        return named.empty() ? server_url_ : named;
-    }
+    if (named.empty() || named == server_url_) item.asks_session_server = true;
+    if (server_url_.empty()) item.asks_session_server = false;
     return item.asks_session_server ? server_url_ : named;
 }
 
-// Has the next attempt ask the other server if the session's one lacks the content.
+// Has the next attempt ask the other server, if there is one, if the session's one lacks the content.
 void running_downloads::ask_reason(const download_item& item) {
-    reports_.ask_reason(*item.task, [this, key = item.key(), is_session_server = item.asks_session_server] {
-        download_item* const missing = queue_.find(key);
-        if (missing && is_session_server) missing->asks_session_server = false;
-    });
+    const auto on_answer = [this, key = item.key(),
+                            is_session_server = item.asks_session_server](download_refusal reason) {
+        if (!is_session_server) return;
+        if (reason == download_refusal::unreachable) return owner_.on_file_server_lost();
+        download_item* const refused = queue_.find(key);
+        if (refused && reason == download_refusal::missing) refused->asks_session_server = false;
+    };
+    reports_.ask_reason(*item.task, on_answer);
 }
 
 void running_downloads::on_download_ended(download_task& task, const download_result& result) {

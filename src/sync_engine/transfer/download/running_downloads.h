@@ -23,6 +23,8 @@ public:
         virtual void on_download_given_up(download_item& item, const std::string& reason) = 0;
         // The item's download receives bytes.
         virtual void on_download_progress(const download_item& item) = 0;
+        // The session's file server cannot be reached.
+        virtual void on_file_server_lost() = 0;
 
     protected:
         ~listener() = default;

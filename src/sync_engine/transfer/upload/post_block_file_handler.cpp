@@ -104,7 +104,7 @@ void post_block_file_handler::on_reply(std::string body) {
 void post_block_file_handler::on_failure(const request_failure& failure) {
     count_result(failure.code == plugin_support::request_error::timed_out ? count_timed_out : count_failed);
     listener_.note_failure(failure.to_string());
-    finish(block_result::failed);
+    finish(is_server_unreachable(failure) ? block_result::unreachable : block_result::failed);
 }
 
 // A proxy may have taken the whole chunk and still be sending it over a slow line, which nothing shows. So

@@ -9,9 +9,10 @@ namespace halvesta {
 // How the upload of a chunk has ended.
 enum class block_result {
     stored,
-    no_space, // the account has no room for the file
-    failed,   // refused for another reason, or the connection has failed
-    changed,  // it could not be read: see read_result
+    no_space,    // the account has no room for the file
+    failed,      // refused for another reason, or the connection has failed
+    unreachable, // there was no connection
+    changed,     // it could not be read: see read_result
     locked,
     unreadable,
 };

@@ -28,9 +28,10 @@ void set_missing(upload_file& file, const std::vector<block_base>& chunks,
 } // namespace
 
 upload_checker::upload_checker(upload_queue& queue, const proxy_settings& proxy,
-                               std::function<void()> request_proof, callback on_checked)
+                               std::function<void()> request_proof, std::function<void()> on_unreachable,
+                               callback on_checked)
     : queue_(queue), proxy_(proxy), request_proof_(std::move(request_proof)),
-      on_checked_(std::move(on_checked)) {}
+      on_unreachable_(std::move(on_unreachable)), on_checked_(std::move(on_checked)) {}
 
 void upload_checker::start(server_address server) {
     upload_check_listener& listener = *this;
@@ -103,6 +104,10 @@ void upload_checker::on_check_ok(const upload_in_sec_answer& response) {
         if (apply(answer, file)) std::ranges::move(queue_.finish(file), std::back_inserter(finished));
     }
     on_checked_(std::move(finished));
+}
+
+void upload_checker::on_check_failed(command_failure failure) {
+    if (failure == command_failure::unreachable) on_unreachable_();
 }
 
 bool upload_checker::apply(const upload_in_sec_item& answer, upload_file& file) {

@@ -16,9 +16,10 @@ public:
     // queued others.
     using callback = std::function<void(std::vector<uploaded_file> finished)>;
 
-    // `request_proof` is called when a new connection is needed, which waits for permit_connection.
+    // `request_proof` is called when a new connection is needed, which waits for permit_connection, and
+    // `on_unreachable` when that cannot be made.
     upload_checker(upload_queue& queue, const proxy_settings& proxy, std::function<void()> request_proof,
-                   callback on_checked);
+                   std::function<void()> on_unreachable, callback on_checked);
 
     void start(server_address server); // in place of any other server
     void stop();
@@ -38,13 +39,14 @@ private:
 
     void request_proof() override { request_proof_(); }
     void on_check_ok(const upload_in_sec_answer& response) override;
-    void on_check_failed() override {} // logged by the handler
+    void on_check_failed(command_failure failure) override;
     // Returns true if the service has the whole content.
     bool apply(const upload_in_sec_item& answer, upload_file& file);
 
     upload_queue& queue_;
     const proxy_settings& proxy_;
     const std::function<void()> request_proof_;
+    const std::function<void()> on_unreachable_;
     const callback on_checked_;
     plugin_support::failure_log log_{"the upload check of a file"};
     std::unique_ptr<cmd_halvesta_upload_in_sec_handler> handler_; // null while stopped

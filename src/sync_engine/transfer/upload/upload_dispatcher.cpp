@@ -28,7 +28,7 @@ upload_dispatcher::upload_dispatcher(const http_context& context, sync_state& st
                                      const sync_folder& folder, upload_listener& listener)
     : context_(context), state_(state), folder_(folder), listener_(listener), upload_cnt_(read_upload_cnt()),
       checker_(
-          queue_, context.proxy, [this] { request_proof(); },
+          queue_, context.proxy, [this] { request_proof(); }, [this] { listener_.on_file_server_lost(); },
           [this](std::vector<uploaded_file> finished) { on_checked(std::move(finished)); }),
       ping_handler_(context.proxy, *this) {
     set_timer(timer_schedule, schedule_period, true);
@@ -193,6 +193,9 @@ void upload_dispatcher::on_block_done(post_block_file_handler& handler, upload_f
     switch (result) {
     case block_result::stored: return on_block_stored(handler, file);
     case block_result::failed: return queue_.set_state(file, upload_state::failed);
+    case block_result::unreachable:
+        queue_.set_state(file, upload_state::failed);
+        return listener_.on_file_server_lost();
     case block_result::no_space: // the next file waits for the timer: it may have no room either
         queue_.hold(file, upload_state::over_quota);
         return report_space_short(file);

@@ -19,6 +19,8 @@ public:
     virtual void on_file_changed(const path_key& key) = 0;
     // The service may no longer accept the session.
     virtual void on_session_in_doubt() = 0;
+    // The file server cannot be reached, although the service was there just before.
+    virtual void on_file_server_lost() = 0;
 
 protected:
     ~upload_listener() = default;

@@ -52,9 +52,9 @@ public:
 
 private:
     static std::string text(command_failure failure) {
-        return failure == command_failure::failed      ? "failed"
-               : failure == command_failure::timed_out ? "timed out"
-                                                       : "refused";
+        return failure == command_failure::server_error ? "refused"
+               : failure == command_failure::timed_out  ? "timed out"
+                                                        : "failed";
     }
     static std::string text(auto code) { return "failed " + std::to_string(static_cast<int>(code)); }
     static std::string result(const auto* response) {

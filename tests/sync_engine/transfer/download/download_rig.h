@@ -233,6 +233,7 @@ private:
     void notify_disk_full() override { add_line("full", {}); }
     void notify_disk_has_room() override { add_line("cleared", {}); }
     void notify_problem(const std::u16string& path) override { add_line("problem", make_path_key(path)); }
+    void on_file_server_lost() override { add_line("server lost", {}); }
 
     void add_line(std::string line, const path_key& key) {
         if (const file_node* const found = state_->tree().find(key))

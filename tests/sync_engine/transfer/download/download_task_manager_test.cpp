@@ -474,6 +474,16 @@ TEST(download_task_manager, asks_why_a_download_stalls_and_tries_again) {
     });
 }
 
+TEST(download_task_manager, tells_when_the_file_server_is_gone) {
+    download_rig rig;
+    rig.store({"one"});
+    rig.run([&] { rig.manager().set_session(1, "session", "http://127.0.0.1:1/f?"); });
+    rig.use_server("http://127.0.0.1:1/f?");
+    rig.announce({{"/a", "one"}});
+    rig.start();
+    rig.next("server lost");
+}
+
 TEST(download_task_manager, goes_on_over_another_proxy_once_the_user_has_set_one) {
     const microsocks_server proxy;
     download_rig rig("--switch 'download delay 1000000 x1'");
