@@ -66,6 +66,7 @@ void upload_dispatcher::resume() {
 }
 
 void upload_dispatcher::stop_requests() {
+    ping_handler_.reset();
     checker_.stop();
     handlers_.clear();
     for (upload_file* const file : files_.select(files_.all, upload_state::uploading)) {
