@@ -142,6 +142,13 @@ std::vector<network_adapter> network_adapters() {
     return adapters;
 }
 
+bool are_all_adapters_down() {
+    const auto adapters = read_adapters();
+    // Every system has at least one adapter, so an empty list means that it could not be read.
+    return !adapters.empty() &&
+           std::ranges::none_of(adapters, [](const auto& adapter) { return adapter.second.up; });
+}
+
 std::vector<std::string> local_ipv4_addresses() {
     std::vector<std::string> addresses;
     for (const auto& [name, adapter] : read_adapters())

@@ -22,6 +22,9 @@ struct network_adapter {
 // Returns the adapters sorted by name, so that the first one is stable.
 std::vector<network_adapter> network_adapters();
 
+// Returns true if the adapters can be listed and none is up. This takes no call for each of them.
+bool are_all_adapters_down();
+
 // Returns the machine's IPv4 addresses, except loopback addresses.
 std::vector<std::string> local_ipv4_addresses();
 
