@@ -48,7 +48,6 @@ class FullDisk(VolumeTest):
         self.team.rest()
         self.team.expect_equal()
 
-
     def test_a_growing_mailbox(self):
         """Each message leaves a whole old version, of which only the newest is sure to stay."""
         mailbox = self.one.folder / "Inbox"
@@ -142,7 +141,6 @@ class PowerCut(TeamTest):
         self.one.start()
         self.team.rest()
         self.assertEqual(self.team.expect_equal(), synced)
-
 
     def test_during_a_download(self):
         """Whatever was left is continued or replaced, under the same name."""
