@@ -21,11 +21,13 @@ public:
     explicit editor(fs::path file) : file_(std::move(file)) {}
     virtual ~editor() = default;
 
-    void run(std::size_t versions) {
+    // Takes a break now and then until a whole round of clearing has passed, so that some versions are removed.
+    void run(std::size_t versions, const std::atomic<std::size_t>& rounds) {
         for (std::size_t version = 1; version <= versions; ++version) {
             save(version);
-            std::this_thread::sleep_for(
-                std::chrono::microseconds(version % 4 * 50)); // so that some are removed
+            std::this_thread::sleep_for(std::chrono::microseconds(version % 4 * 50));
+            if (version % 100 != 0) continue;
+            for (const std::size_t begun = rounds; rounds < begun + 2;) std::this_thread::yield();
         }
     }
     const std::set<std::size_t>& overwritten() const { return overwritten_; }
@@ -84,19 +86,20 @@ TYPED_TEST(concurrent_saves, are_never_lost) {
     fs::create_directory(scratch.native() / "root");
     cleared_folder in(scratch.path("root"), scratch.native() / "root");
     TypeParam program(in.disk / "a.txt");
+    std::atomic<std::size_t> rounds = 0;
     std::atomic<bool> has_ended = false;
     std::thread thread([&] {
-        program.run(versions);
+        program.run(versions, rounds);
         has_ended = true;
     });
 
     int moved_aside = 0;
     std::map<clear_result, int> results;
-    for (std::size_t round = 0; !has_ended; ++round) {
+    for (; !has_ended; ++rounds) {
         file_node node = in.synced_node(u"/a.txt", "");
         node.local.gcid = content_id(static_cast<std::size_t>(node.local.size));
         ++results[in.clearer.keep_copy(node)];
-        if (round % 16 == 0 && moved_aside < 30)
+        if (rounds % 16 == 0 && moved_aside < 30)
             moved_aside += in.clearer.move_aside(node.path) == clear_result::moved_aside;
     }
     thread.join();
