@@ -1,11 +1,11 @@
 #include "plugin_support/framework_client/timeout_handler.h"
 
-#include "plugin_support/base/assertion.h"
-#include "plugin_support/com/module_frame.h"
+#include "plugin_support/framework_client/frame_thread.h"
 
 namespace plugin_support {
 
 HRESULT timeout_handler::set_timer(std::uint32_t timer_id, std::uint32_t milliseconds, bool repeat) {
+    debug_assert(in_frame_thread()); // on any other the timer would never fire
     if (!timer_sink_) {
         timer_sink_ = platform::make_object<CAsynTimerEvents>();
         timer_sink_->handler = this;

@@ -4,7 +4,6 @@
 #include "download/dispatcher/fake_download.h"
 #include "download/dispatcher/global/global_dispatcher.h"
 #include "framework/loaded_frame.h"
-#include "plugin_support/com/module_frame.h"
 
 namespace wendle {
 
@@ -61,14 +60,12 @@ struct fake_download {
         platform::make_object<dispatcher_bridge_imp>(task.get(), task.get(), task.get(), *task);
 };
 
-// Runs the dispatcher on the test's own thread. The frame sets no timers for that, so the test plays them.
+// Runs the dispatcher on the test's own thread, and plays its timers.
 class dispatcher_test : public testing::Test {
 protected:
-    dispatcher_test() { plugin_support::module_frame = frame_.frame.get(); }
     ~dispatcher_test() override {
         use_settings({});
         plugin_support::destroy_setting();
-        plugin_support::module_frame = nullptr;
     }
 
     // Starts the library's singletons anew, with these settings. No bridge may exist.
@@ -80,7 +77,7 @@ protected:
     }
 
 private:
-    framework::loaded_frame frame_;
+    const framework::played_frame frame_;
 };
 
 } // namespace wendle
