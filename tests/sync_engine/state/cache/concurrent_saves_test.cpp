@@ -21,7 +21,8 @@ public:
     explicit editor(fs::path file) : file_(std::move(file)) {}
     virtual ~editor() = default;
 
-    // Takes a break now and then until a whole round of clearing has passed, so that some versions are removed.
+    // Takes a break now and then until a whole round of clearing has passed, so that some versions are
+    // removed.
     void run(std::size_t versions, const std::atomic<std::size_t>& rounds) {
         for (std::size_t version = 1; version <= versions; ++version) {
             save(version);
