@@ -1,6 +1,7 @@
 #include "sync_engine/state/changes/file_change_transaction.h"
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
 
 namespace halvesta {
@@ -224,16 +225,22 @@ void file_change_transaction::hand_over() {
     submit(std::exchange(noticed_, {}));
 }
 
-// Leaves out what no longer waits, and what comes twice.
+// Leaves out what no longer waits, and what comes twice. Removals go first, those of the longest paths before
+// all others.
 void file_change_transaction::submit(const std::vector<path_key>& keys) {
-    std::vector<path_key> waiting;
+    std::vector<const file_node*> removed, changed;
     std::unordered_set<path_key, path_key::hash> known;
     for (const path_key& key : keys) {
         const file_node* const node = state_.tree().find(key);
         if (!node || !node->local.is_waiting() || !known.insert(key).second) continue;
         state_.set_under_way(key, true);
-        waiting.push_back(key);
+        (node->local.state == local_state::removed ? removed : changed).push_back(node);
     }
+    std::ranges::stable_sort(removed, std::greater(),
+                             [](const file_node* node) { return node->path.size(); });
+    std::vector<path_key> waiting;
+    for (const file_node* node : removed) waiting.push_back(node->key);
+    for (const file_node* node : changed) waiting.push_back(node->key);
     if (!waiting.empty()) listener_.submit_changes(std::move(waiting));
 }
 

@@ -16,7 +16,7 @@ namespace halvesta {
 class change_listener {
 public:
     // These nodes have a local change that waits to be hashed, uploaded or committed. A path may come again.
-    // What was below a removed folder comes before it.
+    // What was below a removed folder comes before it: another client keeps a folder that is not empty yet.
     virtual void submit_changes(std::vector<path_key> keys) = 0;
     // These paths are about to change again, so that their hashing and uploading is in vain.
     virtual void cancel_transfers(const std::vector<path_key>& keys) = 0;

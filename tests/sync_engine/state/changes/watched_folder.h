@@ -36,6 +36,7 @@ public:
     void start() {
         frame_.run([&] {
             is_scan_done_ = false;
+            handed_over_.clear();
             state_.emplace(*database_, *this);
             notices_.emplace(folder_, texts_,
                              [this](std::u16string_view text) { shown_.push_back(platform::to_utf8(text)); });
@@ -132,7 +133,18 @@ private:
     void remove_states(std::vector<std::u16string>) override {}
     void submit_changes(std::vector<path_key> keys) override {
         EXPECT_TRUE(changes_->is_root_present());
-        handed_over_.insert(keys.begin(), keys.end());
+        for (const path_key& key : keys) {
+            const file_node& node = *state_->tree().find(key);
+            if (node.local.state == local_state::removed) expect_content_handed_over(node);
+            handed_over_.insert(key);
+        }
+    }
+    void expect_content_handed_over(const file_node& folder) const {
+        for (const path_key& key : state_->tree().collect_subtree(folder)) {
+            const file_node& below = *state_->tree().find(key);
+            EXPECT_TRUE(!below.local.is_waiting() || handed_over_.contains(key))
+                << platform::to_utf8(below.path);
+        }
     }
     void cancel_transfers(const std::vector<path_key>& keys) override {
         for (const path_key& key : keys) handed_over_.erase(key);
