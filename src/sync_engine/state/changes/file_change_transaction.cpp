@@ -1,5 +1,7 @@
 #include "sync_engine/state/changes/file_change_transaction.h"
 
+#include "plugin_support/base/assertion.h"
+
 #include <algorithm>
 #include <functional>
 #include <iterator>
@@ -53,6 +55,7 @@ void file_change_transaction::look_at(const path_key& key) {
 }
 
 void file_change_transaction::look_at(const std::u16string& path) {
+    debug_assert(is_loaded());
     const path_key key = make_path_key(path);
     state_.set_under_way(key, false);
     note_batch();
@@ -65,7 +68,7 @@ void file_change_transaction::look_at(const std::u16string& path) {
 
 void file_change_transaction::rescan() {
     drop_unstored_nodes();
-    is_present_ = false; // a root that is back is scanned
+    doubt_root();
     update_root();
 }
 
@@ -90,7 +93,7 @@ void file_change_transaction::look_at_waiting() {
 
 // Looks at all that gives no notice when it changes.
 void file_change_transaction::look_again() {
-    if (!is_present_) return;
+    if (root_state_ != root_state::present) return;
     scan_.scan_unwatched();
     for (const std::u16string& path : std::exchange(unknown_, {})) classifier_.add({{.path = path}});
     if (classifier_.pending_count() > 0) classify_soon();
@@ -99,14 +102,22 @@ void file_change_transaction::look_again() {
 // What was seen while the root was missing counts for nothing, so a root that is back is scanned.
 void file_change_transaction::update_root() {
     if (!database_.is_open()) return;
-    const sync_root::finding found = root_.check(std::exchange(is_starting_, false));
+    const sync_root::finding found = root_.check(root_state_ == root_state::unseen);
     const bool is_taken = found == sync_root::finding::taken;
     if (is_taken) drop_unstored_nodes();
-    const bool was_present = std::exchange(is_present_, found != sync_root::finding::missing);
-    tell_if_missing();
-    if (is_present_ && !was_present) root_.close_cache_folder();
-    if (is_present_ && (!was_present || is_taken || stage_ == stage::unread || is_root_unwatched()))
-        start_scan();
+    const bool is_present = found != sync_root::finding::missing;
+    const root_state before =
+        std::exchange(root_state_, is_present ? root_state::present : root_state::missing);
+    const bool was_missing = before == root_state::missing;
+    if (is_present == was_missing) report_root();
+    if (!is_present) return;
+    const bool is_back = before != root_state::present;
+    if (is_back) root_.close_cache_folder();
+    if (is_back || is_taken || stage_ == stage::unread || is_root_unwatched()) start_scan();
+}
+
+void file_change_transaction::doubt_root() {
+    if (root_state_ == root_state::present) root_state_ = root_state::in_doubt;
 }
 
 // Returns true if the root's watch has ended with its volume, which was mounted anew before anybody looked.
@@ -116,10 +127,8 @@ bool file_change_transaction::is_root_unwatched() {
 }
 
 // Posted, because the listener may not exist completely yet.
-void file_change_transaction::tell_if_missing() {
-    if (is_present_ != is_missing_told_) return;
-    is_missing_told_ = !is_present_;
-    mailbox_.post([this, is_missing = is_missing_told_] {
+void file_change_transaction::report_root() {
+    mailbox_.post([this, is_missing = root_state_ == root_state::missing] {
         listener_.on_root_changed();
         if (is_missing) notices_.notify(text_id::root_missing, u"/");
     });
@@ -164,6 +173,7 @@ void file_change_transaction::on_readable(const std::u16string& path) {
 
 void file_change_transaction::on_loaded(std::optional<std::vector<path_key>> waiting) {
     mailbox_.post([this, waiting = std::move(waiting)]() mutable {
+        debug_assert(stage_ == stage::loading);
         stage_ = waiting ? stage::first_scan : stage::unread;
         if (waiting) loaded_ = std::move(*waiting);
         // It was emptied while it was read, and the scan may have taken the nodes for valid since.
@@ -184,10 +194,10 @@ void file_change_transaction::classify_soon() {
 
 void file_change_transaction::classify() {
     is_classifying_ = false;
-    if (!is_present_ || !is_loaded()) return;
+    if (root_state_ != root_state::present || !is_loaded()) return;
     change_classifier::outcome found = classifier_.classify_slice();
     if (found.is_root_missing) {
-        is_present_ = false;
+        doubt_root();
         return update_root();
     }
     unknown_.insert(found.unknown.begin(), found.unknown.end());
@@ -221,6 +231,7 @@ void file_change_transaction::hand_over() {
     const bool is_quiet = platform::tick64() - last_batch_ >= quiet_time;
     if (noticed_.empty() || (!is_quiet && batches_ < max_batches) || !is_root_present()) return;
     batches_ = 0;
+    debug_assert(noticed_keys_.size() == noticed_.size());
     noticed_keys_.clear();
     submit(std::exchange(noticed_, {}));
 }

@@ -43,7 +43,7 @@ public:
 
     // Returns true while the folder at the root's path is the one that the journal describes, and the journal
     // is open. Otherwise nothing may be created, recorded or committed. It looks at the disk each time.
-    bool is_root_present() const { return is_present_ && root_.is_known(); }
+    bool is_root_present() const { return root_state_ == root_state::present && root_.is_known(); }
     // Looks at a path that another part has found changed.
     void look_at(const path_key& key);
     void look_at(const std::u16string& path); // as the service names it; it may be unknown
@@ -55,12 +55,19 @@ public:
     std::size_t pending_count() const;
 
 private:
-    // How far syncing has started. Whatever the stage, records are only kept while the root is missing.
+    // How far syncing has started, and what was found at the root's path. Changes are recorded and handed
+    // over from the first scan on, while the root is present. Otherwise records are only kept.
     enum class stage {
-        unread,     // the journal is not in the tree, so records are only kept
-        loading,    // likewise
-        first_scan, // changes are recorded and handed over, except for those that the last run has left
+        unread, // the journal is not in the tree
+        loading,
+        first_scan, // the changes that the last run has left are handed over at its end
         running,
+    };
+    enum class root_state {
+        unseen,   // nobody has looked yet; the first look may also take a copy of the root
+        in_doubt, // it was present; when it is found again, everything is scanned
+        missing,  // the listener hears of it
+        present,
     };
 
     void on_records(std::vector<change_record> records) override;
@@ -74,8 +81,9 @@ private:
     void look_at_waiting();
     void look_again();
     void update_root();
+    void doubt_root();
     bool is_root_unwatched();
-    void tell_if_missing();
+    void report_root();
     void start_scan();
     bool is_loaded() const { return stage_ >= stage::first_scan; }
     void drop_unstored_nodes();
@@ -94,9 +102,7 @@ private:
     change_classifier classifier_;
 
     sync_root root_;
-    bool is_starting_ = true;
-    bool is_present_ = false;
-    bool is_missing_told_ = false;
+    root_state root_state_ = root_state::unseen;
     stage stage_ = stage::unread;
     std::vector<path_key> loaded_; // changes of the last run that still waited
 
