@@ -24,34 +24,44 @@ void change_queue::push(change_record record, urgency when) {
         held.due = platform::tick64() + writing_period;
 }
 
-std::vector<change_record> change_queue::find_due(std::uint64_t now) const {
+void change_queue::pass_on(const std::function<void(std::vector<change_record>)>& on_ready) {
+    const std::uint64_t now = platform::tick64();
+    std::vector<change_record> ready = take_due(now);
+    const auto locked = std::stable_partition(
+        ready.begin(), ready.end(), [&](const change_record& record) { return !is_locked(record.path); });
+    put_back({locked, ready.end()}, now + locked_period);
+    ready.erase(locked, ready.end());
+    if (!ready.empty()) on_ready(std::move(ready));
+    const std::lock_guard guard(lock_);
+    taken_ = 0;
+}
+
+std::vector<change_record> change_queue::take_due(std::uint64_t now) {
     const std::lock_guard guard(lock_);
     std::vector<change_record> due;
-    for (const auto& [path, held] : records_)
-        if (held.due <= now) due.push_back({.path = path, .is_written = held.is_written});
+    std::erase_if(records_, [&](const auto& record) {
+        const auto& [path, held] = record;
+        if (held.due > now) return false;
+        due.push_back({.path = path, .is_written = held.is_written});
+        return true;
+    });
+    taken_ = due.size();
     return due;
 }
 
-void change_queue::pass_on(const std::function<void(std::vector<change_record>)>& on_ready) {
-    const std::uint64_t now = platform::tick64();
-    std::vector<change_record> ready = find_due(now);
-    const auto locked = std::stable_partition(
-        ready.begin(), ready.end(), [&](const change_record& record) { return !is_locked(record.path); });
-    {
-        const std::lock_guard guard(lock_);
-        for (auto record = locked; record != ready.end(); ++record)
-            records_[record->path].due = now + locked_period;
-    }
-    ready.erase(locked, ready.end());
-    if (ready.empty()) return;
-    on_ready(ready);
+void change_queue::put_back(std::span<const change_record> locked, std::uint64_t due) {
     const std::lock_guard guard(lock_);
-    for (const change_record& record : ready) records_.erase(record.path);
+    for (const change_record& record : locked) {
+        held& held = records_[record.path];
+        held.is_written = held.is_written || record.is_written;
+        held.due = due;
+    }
+    taken_ -= locked.size();
 }
 
 std::size_t change_queue::count() const {
     const std::lock_guard guard(lock_);
-    return records_.size();
+    return records_.size() + taken_;
 }
 
 // A file that may not be read at all is not locked: it fails when it is hashed, and the user sees that.
