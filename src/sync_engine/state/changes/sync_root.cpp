@@ -41,7 +41,7 @@ sync_root::finding sync_root::check(bool is_starting) {
 }
 
 void sync_root::close_cache_folder() {
-    if (!find_cache_folder()) return;
+    if (!is_known() || !find_cache_folder()) return;
     make_private(cache_path());
     // On an overlay file system that may have been the first write, which changes the times. The cache folder
     // shows that the root still stands there.

@@ -34,8 +34,8 @@ public:
     // Takes the folder if none is taken and the journal is empty. When syncing just starts, it also takes a
     // copy of the root, whose age nobody knows, and has the journal emptied for that.
     finding check(bool is_starting);
-    // Closes the cache folder of a known root to all other users. It holds old versions of files from folders
-    // that they may not enter, and earlier versions of this program left it open.
+    // Closes the cache folder to all other users, if the root is known. It holds old versions of files from
+    // folders that they may not enter, and earlier versions of this program left it open.
     void close_cache_folder();
 
 private:

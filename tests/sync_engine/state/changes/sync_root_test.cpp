@@ -52,6 +52,7 @@ TEST_P(sync_roots, are_missing_when_another_folder_stands_there) {
     for (const bool is_starting : {false, true}) EXPECT_EQ(root_.check(is_starting), finding::missing);
     EXPECT_TRUE(fs::is_empty(folder_.native()));
     fs::create_directory(cache());
+    root_.close_cache_folder(); // which stores the times of a root that is known
     EXPECT_EQ(root_.is_known(), !has_times_);
 
     fs::remove_all(folder_.native());
