@@ -15,6 +15,8 @@
 
 namespace halvesta {
 
+// Nothing in the program uses this class: make_spare_file() copies files there, on a background_worker.
+//
 // Copies files one at a time on its own thread. Each request completes an operation, so its owner is notified
 // on the frame thread as for any other I/O. The operation's error is 0, a system error, or -1 if the copy was
 // cancelled or the target's folder could not be created.

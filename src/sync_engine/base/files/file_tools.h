@@ -1,4 +1,5 @@
-// Helpers for paths, files and folders, including temporary ones.
+// Helpers for paths, files and folders, including temporary ones. Nothing in the program calls them: it has
+// make_spare_file() copy files, and changes what people keep in the sync folder only through guarded_folder.
 #pragma once
 
 #include "platform/error.h"

@@ -1,5 +1,5 @@
 // Operations on local files and folders by path. On failure they return false and leave out arguments
-// unchanged.
+// unchanged. What people keep in the sync folder is changed only through guarded_folder, which uses these.
 #pragma once
 
 #include "platform/files/file.h"
