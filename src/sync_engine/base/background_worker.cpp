@@ -1,5 +1,7 @@
 #include "sync_engine/base/background_worker.h"
 
+#include "plugin_support/framework_client/frame_thread.h"
+
 namespace halvesta {
 
 background_worker::~background_worker() {
@@ -11,6 +13,7 @@ background_worker::~background_worker() {
 }
 
 void background_worker::add(std::weak_ptr<const void> token, job added) {
+    debug_assert(plugin_support::in_frame_thread());
     {
         const std::lock_guard guard(queue_lock_);
         queue_.push_back({std::move(token), std::move(added)});

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/files/directory.h"
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/base/files/file_path.h"
 #include "sync_engine/base/time_value.h"
 
@@ -45,15 +46,20 @@ public:
         return entry.info.written >= time_to_file_time(time);
     }
 
-    // Returns true if the walk has missed nothing. It is false after a skipped link or entry, an unreadable
-    // folder or a name that cannot be represented: what the walk did not return may then still exist.
-    bool complete() const { return complete_; }
+    // Returns true if the walk, which must be at its end, has missed nothing. It is false after a skipped
+    // link or entry, an unreadable folder or a name that cannot be represented: what the walk did not return
+    // may then still exist.
+    bool complete() const {
+        debug_assert(is_at_end());
+        return complete_;
+    }
 
 protected:
     // Returns true if an entry of this name is neither to be returned nor entered.
     virtual bool SkipEntry(const file_path& name) const;
 
 private:
+    bool is_at_end() const { return !listing_ && pending_.empty(); }
     bool advance();
     void open_folder();
 

@@ -1,6 +1,8 @@
 // SQLite databases: opening them, querying their schema, and prepared statements. Results are SQLite's codes.
 #pragma once
 
+#include "plugin_support/base/assertion.h"
+
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -29,6 +31,7 @@ public:
 
     int Prepare(sqlite3* database, std::string_view query);
     int Step(); // returns SQLITE_ROW, SQLITE_DONE or an error
+    bool IsInUse() const { return sqlite3_stmt_busy(statement_) != 0; } // until its last row or its reset
     int Reset() { return sqlite3_reset(statement_); }
     int Finalize() { return sqlite3_finalize(std::exchange(statement_, nullptr)); }
 
@@ -95,7 +98,9 @@ class SQLScopedStatement {
 public:
     SQLScopedStatement(std::string_view file, std::int32_t line, SQLStatementCache& cache,
                        std::string_view query)
-        : statement_(cache.Get(file, line, query)) {}
+        : statement_(cache.Get(file, line, query)) {
+        debug_assert(!statement_ || !statement_->IsInUse());
+    }
     SQLScopedStatement(const SQLScopedStatement&) = delete;
     SQLScopedStatement& operator=(const SQLScopedStatement&) = delete;
     ~SQLScopedStatement() {

@@ -1,11 +1,17 @@
 #include "sync_engine/base/sql/sql_transaction.h"
 
+#include "plugin_support/base/assertion.h"
+
 #include <string_view>
 
 namespace halvesta {
 namespace {
 
 constexpr const char* rollback = "ROLLBACK";
+
+bool has_open_transaction(sqlite3* database) {
+    return sqlite3_get_autocommit(database) == 0;
+}
 
 } // namespace
 
@@ -15,6 +21,7 @@ SQLTransaction::~SQLTransaction() {
 
 int SQLTransaction::Begin(const char* statement) {
     if (begun_ || !database_) return SQLITE_ERROR;
+    debug_assert(!has_open_transaction(database_));
     const int code = execute(statement);
     begun_ = code == SQLITE_OK;
     return code;
