@@ -1,5 +1,6 @@
 #include "sync_engine/state/changes/change_classifier.h"
 
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/state/paths/server_path.h"
 
 #include <unordered_set>
@@ -29,7 +30,10 @@ change_classifier::change_classifier(const sync_folder& folder, sync_state& stat
       on_overtaken_(std::move(on_overtaken)), busy_(folder) {}
 
 void change_classifier::add(std::vector<change_record> records) {
-    for (change_record& record : records) records_.push_back({std::move(record)});
+    for (change_record& record : records) {
+        debug_assert(record.path.starts_with(u'/'));
+        records_.push_back({std::move(record)});
+    }
 }
 
 void change_classifier::add_waiting() {

@@ -2,6 +2,7 @@
 
 #include "platform/error.h"
 #include "platform/files/volume.h"
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/base/text.h"
 #include "sync_engine/state/changes/disk_view.h"
 #include "sync_engine/state/paths/path_filter.h"
@@ -159,6 +160,7 @@ void dirtraverse::load() {
 }
 
 void dirtraverse::walk(const std::u16string& path, bool is_renamed) {
+    debug_assert(!is_walking());
     is_renamed_ = is_renamed;
     if (path != u"/") report(path);
     const presence what = disk_view(folder_).look(path).what;

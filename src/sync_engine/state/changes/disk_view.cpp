@@ -1,6 +1,7 @@
 #include "sync_engine/state/changes/disk_view.h"
 
 #include "platform/error.h"
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/state/paths/path_filter.h"
 #include "sync_engine/state/paths/server_path.h"
 
@@ -12,6 +13,7 @@ const disk_view::sight& disk_view::look(std::u16string_view path) {
 }
 
 disk_view::sight disk_view::examine(std::u16string_view path) {
+    debug_assert(path.starts_with(u'/'));
     const file_path local = folder_.make_local_path(path);
     if (path == u"/") // may be a link or a mount point itself
         return {file_util::directory_exists(local) ? presence::folder : presence::unknown, {}};

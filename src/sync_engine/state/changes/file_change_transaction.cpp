@@ -56,12 +56,11 @@ void file_change_transaction::look_at(const path_key& key) {
 
 void file_change_transaction::look_at(const std::u16string& path) {
     debug_assert(is_loaded());
-    const path_key key = make_path_key(path);
-    state_.set_under_way(key, false);
+    const file_node* const node = state_.tree().find(make_path_key(path));
+    if (node && node->local.is_pending()) state_.set_under_way(node->key, false);
     note_batch();
     // It is handed over with the next tick, before a program that writes it now and then does so again.
-    if (const file_node* const node = state_.tree().find(key); node && is_small(*node))
-        batches_ = max_batches;
+    if (node && is_small(*node)) batches_ = max_batches;
     classifier_.add({{.path = path}});
     classify_soon();
 }
@@ -94,9 +93,23 @@ void file_change_transaction::look_at_waiting() {
 // Looks at all that gives no notice when it changes.
 void file_change_transaction::look_again() {
     if (root_state_ != root_state::present) return;
+    debug_assert(is_every_change_carried_on());
     scan_.scan_unwatched();
     for (const std::u16string& path : std::exchange(unknown_, {})) classifier_.add({{.path = path}});
     if (classifier_.pending_count() > 0) classify_soon();
+}
+
+// Returns false if a waiting change is neither on its way to the service nor noted here. It would never
+// arrive.
+bool file_change_transaction::is_every_change_carried_on() const {
+    const bool is_more_to_examine =
+        classifier_.pending_count() + classifier_.waiting_count() > 0 || !unknown_.empty();
+    if (stage_ != stage::running || is_more_to_examine) return true;
+    const file_tree& tree = state_.tree();
+    return std::ranges::all_of(tree.collect_subtree(tree.root()), [&](const path_key& key) {
+        const local_record& local = tree.find(key)->local;
+        return !local.is_waiting() || local.under_way_since != 0 || noticed_keys_.contains(key);
+    });
 }
 
 // What was seen while the root was missing counts for nothing, so a root that is back is scanned.

@@ -80,6 +80,7 @@ private:
     void post_records(std::vector<change_record> records, bool is_noticed);
     void look_at_waiting();
     void look_again();
+    bool is_every_change_carried_on() const;
     void update_root();
     void doubt_root();
     bool is_root_unwatched();
