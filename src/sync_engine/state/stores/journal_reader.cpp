@@ -1,6 +1,7 @@
 #include "sync_engine/state/stores/journal_reader.h"
 
 #include "sync_engine/base/numbers.h"
+#include "sync_engine/base/request_guid.h"
 #include "sync_engine/base/text.h"
 #include "sync_engine/state/stores/block_list.h"
 
@@ -59,6 +60,12 @@ server_state server_state_of_row(const server_record& server) {
     return server.url_index == removed_mark ? server_state::removed : server_state::changed;
 }
 
+// Adds what no change can be committed without, whoever has written its row.
+void complete_change(local_record& local) {
+    if (!local.details) local.details = pending_details{.dir = dir_flag::directory};
+    if (local.action_id.empty()) local.action_id = make_request_guid();
+}
+
 local_state local_state_of_row(const local_record& local) {
     if (local.dir == static_cast<dir_flag>(removed_mark)) return local_state::removed;
     if (local.details) return local_state::pending;
@@ -77,6 +84,7 @@ file_node journal_reader::node_of(const SQLStatement& row) {
     // The columns of an unknown side are NULL, which reads as 0.
     if (node.local.state == local_state::none) node.local = {};
     if (node.server.state == server_state::none) node.server = {};
+    if (node.local.is_waiting()) complete_change(node.local);
     return node;
 }
 

@@ -76,7 +76,7 @@ struct file_node {
     // Returns what the path is here or, after its removal, what it was on the service.
     bool is_dir() const {
         if (local.state != local_state::removed) return local.dir == dir_flag::directory;
-        return !local.details || local.details->dir == dir_flag::directory;
+        return local.details->dir == dir_flag::directory;
     }
     // Returns true for a waiting change that needs an upload: a file that is neither empty nor removed.
     bool has_content() const { return local.is_pending() && !is_dir() && local.size > 0; }

@@ -140,6 +140,19 @@ TEST_F(filecache, reads_every_node_as_it_was_written) {
     EXPECT_TRUE(store_.is_journal_empty());
 }
 
+// Without these, a removal could not be committed.
+TEST_F(filecache, adds_what_another_program_has_left_out_of_a_removal) {
+    create_store();
+    run_sqlite3(file_,
+                "DELETE FROM file_journal; "
+                "INSERT INTO file_journal (server_path, path_hash, local_dir) VALUES ('/d', 'key', -1)");
+    ASSERT_TRUE(store_.open());
+    const local_record removal = nodes().at(0).local;
+    EXPECT_EQ(removal.state, local_state::removed);
+    EXPECT_EQ(removal.details, (pending_details{"", dir_flag::directory}));
+    EXPECT_EQ(removal.action_id.size(), 16);
+}
+
 TEST_F(filecache, reads_the_journal_in_parts) {
     ASSERT_TRUE(store_.open() && write(numbered_nodes(0, 7)) &&
                 write({{.key = numbered_nodes(1, 1)[0].key}}));
