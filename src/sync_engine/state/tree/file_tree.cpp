@@ -1,6 +1,6 @@
 #include "sync_engine/state/tree/file_tree.h"
 
-#include "plugin_support/base/assertion.h"
+#include "plugin_support/framework_client/frame_thread.h"
 #include "sync_engine/session/handlers/stat_counters.h"
 #include "sync_engine/state/paths/server_path.h"
 
@@ -8,12 +8,13 @@
 
 namespace halvesta {
 
-file_tree::file_tree() {
-    clear();
+void file_tree::clear() {
+    debug_assert(lock_.is_locked_here());
+    nodes_.clear();
+    add_root();
 }
 
-void file_tree::clear() {
-    nodes_.clear();
+void file_tree::add_root() {
     const path_key key = make_path_key(u"/");
     root_ = &nodes_[key];
     root_->key = key;
@@ -26,21 +27,25 @@ const file_node* file_tree::find(const path_key& key) const {
 }
 
 file_node* file_tree::find(const path_key& key) {
+    debug_assert(lock_.is_locked_here());
     return const_cast<file_node*>(std::as_const(*this).find(key));
 }
 
 const file_node* file_tree::lookup(const path_key& key) const {
+    debug_assert(plugin_support::in_frame_thread());
     const file_node* const node = find(key);
     if (!node) count_stat_code(path_without_node);
     return node;
 }
 
 file_node* file_tree::lookup(const path_key& key) {
+    debug_assert(lock_.is_locked_here());
     return const_cast<file_node*>(std::as_const(*this).lookup(key));
 }
 
 file_node& file_tree::find_or_create(std::u16string_view path) {
     vorhelm_assert(path.starts_with(u'/'));
+    debug_assert(lock_.is_locked_here());
     const path_key key = make_path_key(path);
     const auto [found, is_new] = nodes_.try_emplace(key);
     entry& node = found->second;
@@ -55,6 +60,7 @@ file_node& file_tree::find_or_create(std::u16string_view path) {
 }
 
 void file_tree::prune(const path_key& key) {
+    debug_assert(lock_.is_locked_here());
     auto found = nodes_.find(key);
     while (found != nodes_.end()) {
         entry& node = found->second;

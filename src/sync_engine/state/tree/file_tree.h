@@ -1,12 +1,33 @@
 #pragma once
 
+#include "platform/threads/wait.h"
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/state/tree/file_node.h"
 
+#include <atomic>
 #include <concepts>
 #include <mutex>
 #include <unordered_map>
 
 namespace halvesta {
+
+// A mutex that knows which thread has locked it.
+class owned_mutex {
+public:
+    void lock() {
+        mutex_.lock();
+        owner_ = platform::current_thread_id();
+    }
+    void unlock() {
+        owner_ = 0;
+        mutex_.unlock();
+    }
+    bool is_locked_here() const { return owner_ == platform::current_thread_id(); }
+
+private:
+    std::mutex mutex_;
+    std::atomic<std::uint32_t> owner_ = 0;
+};
 
 // The nodes of all known paths, as a tree. Nodes stay where they are in memory until they are removed. The
 // root always exists, and every node's parents do. Each path begins with its parent's, in the same case: the
@@ -16,12 +37,14 @@ namespace halvesta {
 // while they hold lock(), and keep no reference to a node.
 class file_tree {
 public:
-    file_tree();
+    using guard = std::unique_lock<owned_mutex>;
 
-    std::unique_lock<std::mutex> lock() const { return std::unique_lock(lock_); }
+    file_tree() { add_root(); }
+
+    guard lock() const { return guard(lock_); }
 
     const file_node& root() const { return *root_; }
-    // Returns null for an unknown path.
+    // Returns null for an unknown path. A node that may be changed is only found under the lock.
     const file_node* find(const path_key& key) const;
     file_node* find(const path_key& key);
     // Does the same for a path that should be known, and counts an unknown one for the statistics. Frame
@@ -58,12 +81,17 @@ private:
         entry* previous = nullptr;
     };
 
-    static const entry& entry_of(const file_node& node) { return static_cast<const entry&>(node); }
+    bool holds(const file_node& node) const { return find(node.key) == &node; }
+    const entry& entry_of(const file_node& node) const {
+        debug_assert(holds(node));
+        return static_cast<const entry&>(node);
+    }
+    void add_root();
     static void link(entry& child, entry& parent);
     static void unlink(entry& child);
     void append_subtree(const entry& top, std::vector<path_key>& keys) const;
 
-    mutable std::mutex lock_;
+    mutable owned_mutex lock_;
     std::unordered_map<path_key, entry, path_key::hash> nodes_;
     entry* root_ = nullptr;
 };

@@ -1,6 +1,7 @@
 #include "sync_engine/state/tree/sync_state.h"
 
 #include "platform/threads/clock.h"
+#include "plugin_support/framework_client/frame_thread.h"
 #include "sync_engine/base/request_guid.h"
 
 #include <algorithm>
@@ -48,6 +49,23 @@ void settle_doubt(local_record& local) {
     if (std::exchange(local.may_be_synced, false) && local.gcid == local.details->old_gcid) set_synced(local);
 }
 
+// The next start takes a change without details for synced, and results find a change by its id.
+void check_record(const local_record& local) {
+    debug_assert(local.details.has_value() == local.is_waiting());
+    debug_assert(!local.action_id.empty() || !local.is_waiting());
+    debug_assert(!local.may_be_synced || local.is_pending());
+}
+
+// Returns true if anything below the folder is not recorded as removed.
+bool has_content_left(const file_tree& tree, const file_node& folder) {
+    bool is_left = false;
+    tree.for_each_child(folder, [&](const file_node& child) {
+        is_left |= child.local.is_pending() || child.local.state == local_state::synced ||
+                   has_content_left(tree, child);
+    });
+    return is_left;
+}
+
 } // namespace
 
 std::vector<path_key> sync_state::load(std::vector<file_node> nodes) {
@@ -56,6 +74,7 @@ std::vector<path_key> sync_state::load(std::vector<file_node> nodes) {
     for (file_node& loaded : nodes) {
         if (!loaded.path.starts_with(u'/')) continue; // no row of ours
         const auto guard = tree_.lock();
+        debug_assert(!has_operated_);
         file_node& node = tree_.find_or_create(loaded.path);
         node.local = std::move(loaded.local);
         node.server = std::move(loaded.server);
@@ -68,9 +87,9 @@ std::vector<path_key> sync_state::load(std::vector<file_node> nodes) {
 
 void sync_state::clear() {
     std::vector<std::u16string> paths;
-    for (const path_key& key : tree_.collect_subtree(tree_.root())) paths.push_back(tree_.find(key)->path);
+    for (const path_key& key : tree_.collect_subtree(tree_.root())) paths.push_back(tree().find(key)->path);
     {
-        const auto guard = tree_.lock();
+        const auto guard = begin_operation();
         tree_.clear();
     }
     owed_.clear();
@@ -80,8 +99,9 @@ void sync_state::clear() {
 bool sync_state::store_local_changes(std::span<const local_entry> entries) {
     std::vector<path_key> changed;
     {
-        const auto guard = tree_.lock();
+        const auto guard = begin_operation();
         for (const local_entry& entry : entries) {
+            debug_assert(entry.path != u"/");
             file_node& node = tree_.find_or_create(entry.path);
             const bool has_content = entry.dir == dir_flag::file && entry.size > 0;
             node.local = {.state = local_state::pending,
@@ -105,11 +125,12 @@ bool sync_state::store_local_changes(std::span<const local_entry> entries) {
 bool sync_state::store_local_removals(std::span<const path_key> keys) {
     std::vector<path_key> changed;
     {
-        const auto guard = tree_.lock();
+        const auto guard = begin_operation();
         for (const path_key& key : keys) {
             file_node* const node = tree_.find(key);
             if (!node || node->local.state == local_state::none || node->local.state == local_state::removed)
                 continue;
+            debug_assert(!has_content_left(tree_, *node));
             node->local = {.state = local_state::removed,
                            .url_index = node->local.url_index,
                            .action_id = make_request_guid(),
@@ -123,10 +144,11 @@ bool sync_state::store_local_removals(std::span<const path_key> keys) {
 bool sync_state::store_hash_results(std::span<const hash_entry> entries) {
     std::vector<path_key> changed;
     {
-        const auto guard = tree_.lock();
+        const auto guard = begin_operation();
         for (const hash_entry& entry : entries) {
             file_node* const node = tree_.lookup(entry.key);
             if (!node || !node->local.is_pending() || node->local.action_id != entry.action_id) continue;
+            debug_assert(entry.gcid.size() == no_content_id.size());
             node->local.gcid = entry.gcid;
             node->local.block_list = entry.block_list;
             node->local.was_open = entry.is_open;
@@ -141,7 +163,7 @@ bool sync_state::store_local_actions(std::span<const accepted_change> changes,
                                      std::optional<std::int32_t> root_version) {
     std::vector<path_key> changed;
     {
-        const auto guard = tree_.lock();
+        const auto guard = begin_operation();
         for (const accepted_change& change : changes) {
             file_node* const node = tree_.lookup(change.key);
             if (!node || !node->local.is_waiting()) continue;
@@ -162,8 +184,9 @@ bool sync_state::store_local_actions(std::span<const accepted_change> changes,
 bool sync_state::store_server_changes(std::span<const server_entry> entries, std::int32_t root_version) {
     std::vector<path_key> changed;
     {
-        const auto guard = tree_.lock();
+        const auto guard = begin_operation();
         for (const server_entry& entry : entries) {
+            debug_assert(entry.path != u"/");
             file_node& node = tree_.find_or_create(entry.path);
             node.server = {.state = entry.is_removed ? server_state::removed : server_state::changed,
                            .dir = entry.dir,
@@ -180,7 +203,7 @@ bool sync_state::store_server_changes(std::span<const server_entry> entries, std
 bool sync_state::store_downloaded_entries(std::span<const installed_entry> entries) {
     std::vector<path_key> changed;
     {
-        const auto guard = tree_.lock();
+        const auto guard = begin_operation();
         for (const installed_entry& entry : entries) {
             file_node* const node = tree_.lookup(entry.key);
             if (!node || node->server.state != server_state::changed) continue;
@@ -202,7 +225,7 @@ bool sync_state::store_downloaded_entries(std::span<const installed_entry> entri
 bool sync_state::store_server_removals(std::span<const path_key> keys) {
     std::vector<path_key> changed;
     {
-        const auto guard = tree_.lock();
+        const auto guard = begin_operation();
         for (const path_key& key : keys) {
             file_node* const node = tree_.lookup(key);
             if (!node) continue;
@@ -214,13 +237,22 @@ bool sync_state::store_server_removals(std::span<const path_key> keys) {
     return save(changed, store_error_code::delete_entries);
 }
 
+file_tree::guard sync_state::begin_operation() {
+    vorhelm_assert(plugin_support::in_frame_thread());
+    file_tree::guard guard = tree_.lock();
+    has_operated_ = true;
+    return guard;
+}
+
 // Writes the rows, passes on the icons and drops the nodes that are empty now.
 bool sync_state::save(std::span<const path_key> changed, store_error_code operation,
                       std::optional<std::int32_t> root_version) {
+    debug_assert(!root_version || *root_version >= known_version());
     std::vector<icon_listener::path_state> states;
     std::vector<std::u16string> removed;
     for (const path_key& key : changed) {
-        const file_node& node = *tree_.find(key);
+        const file_node& node = *tree().find(key);
+        check_record(node.local);
         if (node.is_empty())
             removed.push_back(node.path);
         else
@@ -229,7 +261,7 @@ bool sync_state::save(std::span<const path_key> changed, store_error_code operat
     const bool stored = write_owed_rows() && write_rows(changed, operation, root_version);
     if (!stored) owed_.insert(changed.begin(), changed.end());
     {
-        const auto guard = tree_.lock();
+        const auto guard = begin_operation();
         for (const path_key& key : changed) tree_.prune(key);
     }
     if (!states.empty()) icons_.set_states(std::move(states));
@@ -238,6 +270,7 @@ bool sync_state::save(std::span<const path_key> changed, store_error_code operat
 }
 
 bool sync_state::write_owed_rows() {
+    vorhelm_assert(plugin_support::in_frame_thread());
     while (!owed_.empty()) {
         const auto end = std::next(owed_.begin(), std::min(owed_.size(), owed_rows_at_once));
         if (!write_rows(std::vector(owed_.begin(), end), store_error_code::put_local_entries)) return false;
@@ -252,36 +285,36 @@ bool sync_state::write_rows(std::span<const path_key> keys, store_error_code ope
     std::vector<const file_node*> nodes;
     std::deque<file_node> gone;
     for (const path_key& key : keys) {
-        const file_node* const node = tree_.find(key);
+        const file_node* const node = tree().find(key);
         nodes.push_back(node ? node : &gone.emplace_back(file_node{.key = key}));
     }
     return database_.write_nodes(nodes, operation, root_version);
 }
 
 void sync_state::set_under_way(const path_key& key, bool is_under_way) {
-    const auto guard = tree_.lock();
+    const auto guard = begin_operation();
     if (file_node* const node = tree_.find(key))
         node->local.under_way_since = is_under_way ? platform::tick() : 0;
 }
 
 bool sync_state::mark_node_error(const path_key& key, std::string_view action_id) {
-    file_node* const node = tree_.lookup(key);
+    const file_node* const node = tree().lookup(key);
     if (!node || !node->local.is_pending() || node->local.action_id != action_id) return false;
     set_pending_state(*node, local_state::failed);
     return true;
 }
 
 void sync_state::clear_node_error(const path_key& key) {
-    file_node* const node = tree_.find(key);
+    const file_node* const node = tree().find(key);
     if (node && node->local.state == local_state::failed) set_pending_state(*node, local_state::pending);
 }
 
 // The journal does not tell the two pending states apart.
-void sync_state::set_pending_state(file_node& node, local_state state) {
+void sync_state::set_pending_state(const file_node& node, local_state state) {
     if (node.local.state == state) return;
     {
-        const auto guard = tree_.lock();
-        node.local.state = state;
+        const auto guard = begin_operation();
+        tree_.find(node.key)->local.state = state;
     }
     icons_.set_states({icon_of(node)});
 }

@@ -95,8 +95,7 @@ public:
     std::int32_t url_index() const { return url_index_; }
 
     // Each makes a new local change of the paths, with a new action id. Paths without anything to remove are
-    // skipped. Whoever removes a folder removes what is below it first. An empty file that was empty is
-    // synced.
+    // skipped. A folder is removed after all that was in it. An empty file that was empty is synced.
     bool store_local_changes(std::span<const local_entry> entries);
     bool store_local_removals(std::span<const path_key> keys);
 
@@ -128,13 +127,16 @@ private:
               std::optional<std::int32_t> root_version = std::nullopt);
     bool write_rows(std::span<const path_key> keys, store_error_code operation,
                     std::optional<std::int32_t> root_version = std::nullopt);
-    void set_pending_state(file_node& node, local_state state);
+    void set_pending_state(const file_node& node, local_state state);
+    // Locks the tree for an operation.
+    file_tree::guard begin_operation();
 
     SyncDatabase& database_;
     icon_listener& icons_;
     file_tree tree_;
     std::unordered_set<path_key, path_key::hash> owed_; // paths whose rows could not be written
     std::int32_t url_index_ = 0;
+    bool has_operated_ = false; // under the tree's lock
 };
 
 } // namespace halvesta

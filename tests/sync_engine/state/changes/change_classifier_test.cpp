@@ -1,7 +1,8 @@
 #include "sync_engine/state/changes/change_classifier.h"
 
-#include "sync_engine/state/changes/watched_folder.h"
+#include "sync_engine/state/changes/unwatched_folder.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -53,7 +54,7 @@ const rule rules[] = {
     {known::synced_folder, on_disk::link, record::notice, {}},
 };
 
-class classified_changes : public testing::Test, public icon_listener {
+class classified_changes : public testing::Test {
 protected:
     void put(on_disk what) const {
         const auto path = folder_.native() / "p";
@@ -99,11 +100,8 @@ protected:
         return changes;
     }
 
-    void set_states(std::vector<path_state>) override {}
-    void remove_states(std::vector<std::u16string>) override {}
-
-    watched_folder folder_;
-    sync_state state_{folder_.database(), *this};
+    unwatched_folder folder_;
+    sync_state& state_ = folder_.state();
     std::function<bool()> is_root_known_ = [] { return true; };
     std::vector<path_key> overtaken_;
     change_classifier classifier_{folder_.folder(), state_, [this] { return is_root_known_(); },

@@ -1,6 +1,7 @@
 #include "sync_engine/state/changes/directory_watcher.h"
 
 #include "platform/files/file.h"
+#include "sync_engine/state/changes/unwatched_folder.h"
 #include "sync_engine/state/changes/watched_folder.h"
 
 #include <future>
@@ -32,11 +33,10 @@ private:
 };
 
 TEST(directory_watcher, scans_everything_when_notices_were_lost) {
-    watched_folder folder;
-    sync_state state(folder.database(), folder);
+    unwatched_folder folder;
     platform::folder_watch watch;
     scan_log found;
-    dirtraverse scan(folder.folder(), folder.database(), state, watch, found);
+    dirtraverse scan(folder.folder(), folder.database(), folder.state(), watch, found);
     ASSERT_TRUE(watch.add(folder.folder().root().utf8()));
     // Two notices each, of which the kernel queues 16,384.
     for (int i = 0; i < 10'000; ++i) std::ofstream(folder.native() / std::to_string(i));

@@ -1,7 +1,6 @@
 #include "sync_engine/state/tree/sync_state.h"
 
 #include "framework/loaded_frame.h"
-#include "plugin_support/com/module_frame.h"
 #include "support/scratch_folder.h"
 #include "sync_engine/session/handlers/stat_counters.h"
 #include "sync_engine/state/stores/store_files.h"
@@ -18,15 +17,7 @@ const std::string content(20, 'c');
 
 class sync_state_test : public testing::Test, protected icon_listener {
 protected:
-    sync_state_test() {
-        plugin_support::module_frame = frame_.frame.get();
-        frame_.run([&] { database_.emplace(); });
-        open_account();
-    }
-    ~sync_state_test() override {
-        frame_.run([&] { database_.reset(); });
-        plugin_support::module_frame = nullptr;
-    }
+    sync_state_test() { open_account(); }
 
     const file_node* find(std::u16string_view path) const { return state_.tree().find(make_path_key(path)); }
     const local_record& local(std::u16string_view path) const { return find(path)->local; }
@@ -50,7 +41,7 @@ protected:
     }
     void accept(const accepted_change& change) {
         EXPECT_TRUE(state_.store_local_actions({&change, 1}, ++version_));
-        EXPECT_EQ(database_->get_root_version(), version_);
+        EXPECT_EQ(database_.get_root_version(), version_);
     }
     // Makes a synced file of this content.
     void add_synced(const std::u16string& path) {
@@ -62,7 +53,7 @@ protected:
     std::vector<file_node> stored_nodes() {
         std::vector<file_node> nodes;
         std::int64_t last_id = 0;
-        EXPECT_TRUE(database_->read_journal(nodes, last_id, -1));
+        EXPECT_TRUE(database_.read_journal(nodes, last_id, -1));
         return nodes;
     }
     std::vector<std::u16string> stored_paths() {
@@ -70,7 +61,7 @@ protected:
         for (const file_node& node : stored_nodes()) paths.push_back(node.path);
         return paths;
     }
-    void open_account() { EXPECT_TRUE(database_->open(file_path::from_utf8(folder_.path("")))); }
+    void open_account() { EXPECT_TRUE(database_.open(file_path::from_utf8(folder_.path("")))); }
 
     std::map<std::u16string, file_state> icons_;
 
@@ -83,13 +74,13 @@ private:
     }
 
     const scratch_folder folder_;
-    framework::loaded_frame frame_;
+    const framework::played_frame frame_;
     std::int32_t version_ = 0;
     time_value time_ = 0;
 
 protected:
-    std::optional<SyncDatabase> database_;
-    sync_state state_{*database_, *this};
+    SyncDatabase database_;
+    sync_state state_{database_, *this};
 };
 
 TEST_F(sync_state_test, follows_a_file_from_its_creation_to_its_removal) {
@@ -178,7 +169,7 @@ TEST_F(sync_state_test, writes_what_it_could_not_write_before_the_next_root_vers
         many.push_back({u"/many/" + platform::to_utf16(std::to_string(i)), dir_flag::file, 5, 1, 2});
     const std::int32_t version = state_.root_version();
 
-    database_->close();
+    database_.close();
     EXPECT_FALSE(state_.store_local_actions({&removal, 1}, version + 1));
     EXPECT_FALSE(state_.store_local_changes(many));
     EXPECT_FALSE(state_.write_owed_rows());
@@ -192,9 +183,9 @@ TEST_F(sync_state_test, writes_what_it_could_not_write_before_the_next_root_vers
 
 TEST_F(sync_state_test, writes_what_it_could_not_write_when_it_ends) {
     for (const bool is_forgotten : {true, false}) {
-        sync_state other(*database_, *this);
+        sync_state other(database_, *this);
         const local_entry entry{u"/a", dir_flag::file, 5, 1, 2};
-        database_->close();
+        database_.close();
         EXPECT_FALSE(other.store_local_changes({&entry, 1}));
         open_account();
         if (is_forgotten) other.clear();
