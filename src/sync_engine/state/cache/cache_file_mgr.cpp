@@ -5,6 +5,7 @@
 #include "platform/files/file.h"
 #include "platform/files/real_path.h"
 #include "platform/files/volume.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/files/temp_filename.h"
 #include "sync_engine/base/files/file_enumerator.h"
 #include "sync_engine/base/files/file_util.h"
@@ -184,6 +185,7 @@ bool cache_file_mgr::delete_oldest(const std::vector<old_version>& versions, std
     for (const old_version& version : versions) {
         if (bytes == 0) break;
         const std::string file = version.file.utf8(), newer = version.newer.utf8();
+        vorhelm_assert(file != newer);
         if (!root_.is_present() || !platform::get_file_info(newer)) continue;
         if (platform::resolve_links(file) != file || platform::resolve_links(newer) != newer) continue;
         if (!platform::delete_file(file)) {
@@ -202,10 +204,11 @@ file_path cache_file_mgr::delete_folder() const {
 }
 
 std::vector<file_path> cache_file_mgr::day_folders() const {
-    std::vector<file_path> days; // listings are sorted by name
+    std::vector<file_path> days;
     file_util::FileEnumerator folders(delete_folder(), false, file_util::enum_directories);
     for (file_path folder; !(folder = folders.Next()).empty();)
         if (is_day_name(folder.base_name().text())) days.push_back(std::move(folder));
+    debug_assert(std::ranges::is_sorted(days, {}, &file_path::text));
     return days;
 }
 

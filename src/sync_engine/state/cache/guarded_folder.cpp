@@ -3,6 +3,7 @@
 #include "platform/error.h"
 #include "platform/files/directory.h"
 #include "platform/files/file.h"
+#include "plugin_support/framework_client/frame_thread.h"
 #include "sync_engine/base/files/file_util.h"
 #include "sync_engine/state/account_files.h"
 #include "sync_engine/state/paths/path_filter.h"
@@ -11,6 +12,7 @@
 namespace halvesta {
 
 bool guarded_folder::is_present() const {
+    vorhelm_assert(plugin_support::in_frame_thread());
     if (is_root_present_()) return true;
     platform::set_last_error(platform::path_not_found);
     return false;
@@ -18,7 +20,7 @@ bool guarded_folder::is_present() const {
 
 bool guarded_folder::create_folders(const file_path& path) {
     if (file_util::directory_exists(path)) return is_present();
-    if (!folder_.root().is_parent_of(path)) { // the root itself is missing
+    if (!holds(path)) { // the root itself is missing
         platform::set_last_error(platform::path_not_found);
         return false;
     }
@@ -30,12 +32,15 @@ bool guarded_folder::create_folders(const file_path& path) {
 }
 
 bool guarded_folder::remove_folder(const file_path& path) {
+    vorhelm_assert(holds(path));
     if (!is_present() || !platform::remove_directory(path.utf8())) return false;
     note_change(path);
     return true;
 }
 
 bool guarded_folder::move(const file_path& from, const file_path& to, platform::if_exists existing) {
+    vorhelm_assert(holds(from) && holds(to));
+    vorhelm_assert(existing != platform::if_exists::replace);
     if (!is_present() || !file_util::shell_move(from, to, existing)) return false;
     note_change(from);
     note_change(to);
@@ -62,6 +67,7 @@ bool guarded_folder::flush() {
 }
 
 bool guarded_folder::is_flushed(std::u16string_view path) const {
+    vorhelm_assert(plugin_support::in_frame_thread());
     for (; path != u"/"; path = parent_path(path)) {
         const auto folder = unflushed_.find(parent_path(path));
         if (folder != unflushed_.end() && folder->second.contains(path)) return false;
@@ -72,6 +78,7 @@ bool guarded_folder::is_flushed(std::u16string_view path) const {
 // What happens within the cache folder is recorded nowhere, and a move out of it or into it is flushed with
 // its other end.
 void guarded_folder::note_change(const file_path& path) {
+    vorhelm_assert(plugin_support::in_frame_thread());
     const file_path cache = folder_.root().append(cache_folder_name);
     if (cache.is_parent_of(path)) return;
     const std::u16string changed = folder_.to_server_path(path);

@@ -48,6 +48,8 @@ public:
     void note_change(const file_path& path);
 
 private:
+    bool holds(const file_path& path) const { return folder_.root().is_parent_of(path); }
+
     const sync_folder& folder_;
     const std::function<bool()> is_root_present_;
     const failure_callback on_unflushed_;

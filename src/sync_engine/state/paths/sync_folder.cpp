@@ -5,6 +5,14 @@
 #include <algorithm>
 
 namespace halvesta {
+namespace {
+
+bool is_at_or_below(std::u16string_view path, std::u16string_view root) {
+    return paths_equal_ignore_case(path.substr(0, root.size()), root) &&
+           (path.size() == root.size() || path[root.size()] == u'\\' || root.ends_with(u'\\'));
+}
+
+} // namespace
 
 file_path sync_folder::make_local_path(std::u16string_view server_path) const {
     const file_path relative = file_path(std::u16string(server_path)).to_relative_backslashes();
@@ -13,7 +21,7 @@ file_path sync_folder::make_local_path(std::u16string_view server_path) const {
 
 std::u16string sync_folder::to_server_path(const file_path& local_path) const {
     std::u16string path = local_path.strip_trailing_separators().text();
-    vorhelm_assert(paths_equal_ignore_case(path.substr(0, root_.text().size()), root_.text()));
+    vorhelm_assert(is_at_or_below(path, root_.text()));
     path.erase(0, root_.text().size());
     std::ranges::replace(path, u'\\', u'/');
     if (!path.starts_with(u'/')) path.insert(0, 1, u'/'); // the root, or below a drive's root
