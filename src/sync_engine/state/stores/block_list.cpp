@@ -1,11 +1,22 @@
 #include "sync_engine/state/stores/block_list.h"
 
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/base/numbers.h"
 #include "sync_engine/base/split.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace halvesta {
+namespace {
+
+// The text does not number the chunks, so none may be missing.
+bool has_every_chunk(std::span<const block_base> blocks) {
+    const auto count = static_cast<std::int32_t>(blocks.size());
+    return std::ranges::equal(blocks, std::views::iota(0, count), {}, &block_base::index);
+}
+
+} // namespace
 
 plugin_support::range file_chunk_range(std::uint64_t index, std::uint64_t file_size) {
     const std::uint64_t position = index * file_chunk_size;
@@ -18,6 +29,7 @@ std::string block_list_to_text(std::span<const block_base> blocks) {
         std::ranges::stable_sort(sorted, {}, &block_base::index);
         return block_list_to_text(sorted);
     }
+    debug_assert(has_every_chunk(blocks));
     std::string text;
     for (const block_base& block : blocks) {
         if (&block != blocks.data()) text += ';';

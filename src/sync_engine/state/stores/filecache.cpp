@@ -1,5 +1,6 @@
 #include "sync_engine/state/stores/filecache.h"
 
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/base/numbers.h"
 #include "sync_engine/base/text.h"
 #include "sync_engine/state/stores/block_list.h"
@@ -155,6 +156,7 @@ int FileCacheSqlite::write_node(const file_node& node) {
 }
 
 int FileCacheSqlite::write_row(const file_node& node) {
+    debug_assert(node.key == make_path_key(node.path));
     const local_columns local = columns_of(node.local);
     const server_columns server = columns_of(node.server);
     return run(

@@ -16,6 +16,11 @@ bool is_damage(int result) {
     return result == SQLITE_CORRUPT || result == SQLITE_NOTADB;
 }
 
+// A statement that is still in use keeps the file open, and locked.
+bool has_statements(sqlite3* database) {
+    return database && sqlite3_next_stmt(database, nullptr);
+}
+
 file_path journal_of(const file_path& store) {
     return file_path(store.text() + u"-journal");
 }
@@ -74,6 +79,7 @@ int StoreSqlite::check_version() {
 
 bool StoreSqlite::close() {
     statement_cache_.reset();
+    debug_assert(!has_statements(db_));
     const bool closed = sqlite3_close(std::exchange(db_, nullptr)) == SQLITE_OK;
     if (std::exchange(damaged_, false)) {
         const std::string name = path_.utf8();

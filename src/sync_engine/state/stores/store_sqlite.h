@@ -1,5 +1,6 @@
 #pragma once
 
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/base/files/file_path.h"
 #include "sync_engine/base/sql/sql_statement.h"
 #include "sync_engine/state/stores/store_owner.h"
@@ -113,6 +114,7 @@ int StoreSqlite::query(std::string_view sql, OnRow on_row, const Values&... valu
     if (!statement_cache_) return refused;
     const SQLScopedStatement scope(sql, 0, *statement_cache_, sql); // the text is its own key
     SQLStatement* const statement = scope.get();
+    debug_assert(!statement || statement->BindParameterCount() == sizeof...(values));
     [[maybe_unused]] int index = 0;
     if (!statement || !(... && (bind(*statement, index++, values) == SQLITE_OK))) {
         const int error = sqlite3_errcode(db_);

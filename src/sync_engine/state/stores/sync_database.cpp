@@ -1,5 +1,6 @@
 #include "sync_engine/state/stores/sync_database.h"
 
+#include "plugin_support/framework_client/frame_thread.h"
 #include "sync_engine/base/numbers.h"
 #include "sync_engine/base/text.h"
 #include "sync_engine/state/account_files.h"
@@ -75,7 +76,13 @@ struct SyncDatabase::account {
 SyncDatabase::SyncDatabase() = default;
 
 SyncDatabase::~SyncDatabase() {
+    debug_assert(plugin_support::in_frame_thread());
     asyn_message_handler::close();
+}
+
+void SyncDatabase::set_listener(database_listener* listener) {
+    debug_assert(plugin_support::in_frame_thread());
+    listener_ = listener;
 }
 
 bool SyncDatabase::open(const file_path& folder) {

@@ -46,7 +46,7 @@ public:
     ~SyncDatabase() override;
 
     // Sets who is notified, or nobody. Only the frame thread may call it.
-    void set_listener(database_listener* listener) { listener_ = listener; }
+    void set_listener(database_listener* listener);
 
     // Opens or creates the stores in an existing folder, and makes both accessible to their owner alone. An
     // account that is open stays so if this is its folder, and is closed first otherwise. Returns false, with

@@ -119,6 +119,7 @@ TEST_F(filecache, reads_every_node_as_it_was_written) {
     ASSERT_TRUE(store_.open());
     file_node node = numbered_nodes(1, 1)[0];
     node.path = u"/云.txt";
+    node.key = make_path_key(node.path);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         node.local = c.local;
