@@ -1,9 +1,11 @@
 #include "sync_engine/state/hashing/content_id.h"
 
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/crypto/md5_blocks.h"
 #include "sync_engine/state/tree/file_node.h"
 
 #include <array>
+#include <utility>
 
 namespace halvesta {
 namespace {
@@ -17,6 +19,8 @@ std::string finish_digest(plugin_support::sha1_context& sha1) {
 } // namespace
 
 void chunk_hasher::add(std::string_view data) {
+    debug_assert(!has_short_block_);
+    has_short_block_ = data.size() % hash_block_size != 0;
     constexpr std::size_t eight_blocks = 8 * hash_block_size;
     for (; data.size() >= eight_blocks; data.remove_prefix(eight_blocks)) {
         const auto digests = plugin_support::md5_of_eight_blocks(data.data(), hash_block_size);
@@ -32,6 +36,7 @@ void chunk_hasher::add(std::string_view data) {
 }
 
 std::string chunk_hasher::finish() {
+    has_short_block_ = false;
     return finish_digest(chunk_);
 }
 

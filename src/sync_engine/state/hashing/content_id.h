@@ -22,6 +22,7 @@ public:
 private:
     plugin_support::md5_context block_;
     plugin_support::sha1_context chunk_;
+    bool has_short_block_ = false; // then it is complete
 };
 
 // Returns the hash of a whole chunk.

@@ -1,6 +1,7 @@
 #include "sync_engine/state/hashing/file_hasher.h"
 
 #include "platform/threads/wait.h"
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/base/files/file_handle.h"
 #include "sync_engine/state/changes/disk_view.h"
 #include "sync_engine/state/stores/block_list.h"
@@ -63,6 +64,7 @@ hash_code file_hasher::hash_file(hash_result& result, const std::function<bool()
 
 hash_code file_hasher::hash_chunks(platform::handle file, hash_result& result,
                                    const std::function<bool()>& may_continue) {
+    debug_assert(result.group_hashes.empty());
     const std::uint64_t size = result.request.size;
     if (size > 0 && !buffer_) buffer_.reset(pool_alloc(file_chunk_size));
     if (size > 0 && !buffer_) return hash_code::no_memory;

@@ -1,5 +1,6 @@
 #include "sync_engine/state/hashing/file_hashing_handler.h"
 
+#include "plugin_support/framework_client/frame_thread.h"
 #include "sync_engine/state/hashing/file_hasher.h"
 #include "sync_engine/state/hashing/flush_hashed.h"
 
@@ -25,6 +26,7 @@ FileHashingHandler::~FileHashingHandler() {
 }
 
 void FileHashingHandler::add_requests(std::vector<hash_request> requests) {
+    debug_assert(plugin_support::in_frame_thread());
     std::vector<job_ptr> added;
     added.reserve(requests.size());
     for (hash_request& request : requests) {
@@ -47,6 +49,7 @@ void FileHashingHandler::add_requests(std::vector<hash_request> requests) {
 }
 
 void FileHashingHandler::cancel(const std::vector<path_key>& keys) {
+    debug_assert(plugin_support::in_frame_thread());
     for (const path_key& key : keys) {
         const auto [first, last] = pending_.equal_range(key);
         for (auto found = first; found != last; ++found) found->second->is_cancelled = true;

@@ -1,5 +1,6 @@
 #include "sync_engine/state/hashing/flush_hashed.h"
 
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/base/files/file_handle.h"
 
 #include <map>
@@ -19,6 +20,7 @@ bool flush_hashed(const sync_folder& folder, std::span<hash_result* const> hashe
     std::map<std::u16string, bool> folders; // whether each was flushed
     for (hash_result* const result : hashed) {
         if (!may_continue()) return false;
+        debug_assert(result->code == hash_code::hashed);
         const file_path path = folder.make_local_path(result->request.path);
         const auto [parent, is_new] = folders.try_emplace(path.dir_name().text());
         if (is_new) parent->second = platform::flush_folder_of(path.utf8());

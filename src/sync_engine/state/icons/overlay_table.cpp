@@ -1,6 +1,7 @@
 #include "sync_engine/state/icons/overlay_table.h"
 
 #include "platform/text/text.h"
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/state/paths/server_path.h"
 
 namespace halvesta {
@@ -28,6 +29,7 @@ std::uint64_t capitals_of(std::u16string_view name) {
 } // namespace
 
 bool overlay_table::set(std::u16string_view path, file_state state) {
+    debug_assert(path.starts_with(u'/'));
     if (find(path) == state) return false;
     std::u16string key = make_key(path);
     synced_.erase(hash(key));
