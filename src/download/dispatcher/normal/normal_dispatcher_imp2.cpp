@@ -78,8 +78,8 @@ void normal_dispatcher_imp2::dispatch_ranges(const range_queue& reassign_ranges)
     task.reassign_ranges = reassign_ranges;
     // Now that the file has an end, it can be divided between the pipes that have asked for all of it.
     if (is_open_ended(task))
-        has_asked_for_all_ = true;
-    else if (std::exchange(has_asked_for_all_, false))
+        wrappers_.has_asked_for_all = true;
+    else if (std::exchange(wrappers_.has_asked_for_all, false))
         task.reassign_ranges.unite(range(0, task.file_size));
     const pipe_wrappers pipes = wrappers_.all_pipe_wrappers();
     for (const auto& pipe : pipes) task.pipes.push_back(snapshot_of(*pipe));

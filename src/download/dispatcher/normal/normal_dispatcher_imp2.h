@@ -37,7 +37,6 @@ private:
     wrapper_manager& wrappers_;
     const pass_rules rules_;
     rare_ranges rare_ranges_;
-    bool has_asked_for_all_ = false; // in the last pass, because the file's end was unknown
 };
 
 } // namespace wendle

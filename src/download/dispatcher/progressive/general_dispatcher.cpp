@@ -37,6 +37,7 @@ void general_dispatcher::dispatch_ranges(const range_queue&) {
     std::uint64_t file_size = 0;
     plugin_support::CRangesSetter setter(&missing);
     undownload_ranges_->GetUndownloadRanges(&setter, &file_size);
+    wrappers_.has_asked_for_all = file_size == 0;
     if (file_size == 0) {
         // A pipe learns the size by asking for everything.
         for (progressive_pipe* pipe : pipes)

@@ -48,6 +48,10 @@ public:
     std::size_t pipe_count() const { return pipes_.size(); }
     std::size_t resource_pipe_count(IResource* resource) const;
 
+    // Whether the last pass let pipes ask for the whole file, because its end was unknown. It outlasts the
+    // range dispatcher, which may be replaced before the next pass.
+    bool has_asked_for_all = false;
+
     // For resource_wrapper, which owns the pipes' wrappers.
     void register_pipe(data_pipe_wrapper& wrapper) { pipes_.emplace(&wrapper.pipe(), &wrapper); }
     void unregister_pipe(data_pipe_wrapper& wrapper) { pipes_.erase(&wrapper.pipe()); }

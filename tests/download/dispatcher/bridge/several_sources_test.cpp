@@ -115,5 +115,24 @@ TEST_F(several_sources, share_the_limit_of_their_host_with_all_tasks) {
     EXPECT_EQ(crowded.mirrors[6]->pipes.size(), 1u);
 }
 
+TEST_F(several_sources, divide_a_file_also_if_its_size_comes_with_another_range_dispatcher) {
+    for (const bool plays : {false, true}) {
+        download all(64 * MiB, 2);
+        all.bridge->SetDispatchMode(plays, true);
+        all.start_all();
+        all.pipe(0).connect();
+        for (const auto& mirror : all.mirrors) mirror->pipes.at(0)->connect();
+        EXPECT_EQ(all.pipe(0).assigned, range());
+
+        all.task->learn_size();
+        all.bridge->SetTaskLinkRank(100);
+        all.bridge->SetDispatchMode(0, true);
+        all.pass_period();
+        std::uint64_t assigned = 0;
+        for (const auto& pipe : all.bridge->list_pipes()) assigned += pipe->ranges().assigned.total_length();
+        EXPECT_EQ(assigned, 64 * MiB);
+    }
+}
+
 } // namespace
 } // namespace wendle
