@@ -41,8 +41,7 @@ file_pass::file_pass(const pass_inputs& task, const pass_rules& rules)
 void file_pass::place_pipe(const pipe_snapshot& pipe) {
     range_queue current;
     pipe.current_ranges.intersect_range_to(range(0, task_.file_size), current);
-    const bool is_useful = task_.undownloaded.intersects(current) || error_set_.intersects(current);
-    const bool goes_on = is_useful && !task_.reassign_ranges.intersects(current);
+    const bool goes_on = has_missing_bytes(current) && !task_.reassign_ranges.intersects(current);
     if (goes_on)
         for (const range& bytes : current.ranges()) map_.add_pipe_to_range(bytes, &pipe);
 
@@ -90,6 +89,10 @@ void file_pass::serve_peers_first() {
     give_candidates(map_, peers_, task_.rare, peer_rules_);
 }
 
+bool file_pass::has_missing_bytes(const range_queue& ranges) const {
+    return task_.undownloaded.intersects(ranges) || error_set_.intersects(ranges);
+}
+
 range_queue file_pass::urgent_ranges() const {
     range_queue urgent;
     task_.priority.intersect_to(task_.undownloaded, urgent);
@@ -126,6 +129,8 @@ std::vector<assignment> file_pass::assignments() const {
         range_queue& ranges = mapped[&pipe];
         // A request names one range. The later ones are free again in the next pass.
         if (!pipe.is_peer && !ranges.ranges().empty()) ranges = up_to_last_missing(ranges.ranges().front());
+        // What a peer was on its way to may have gone to another one.
+        if (pipe.is_peer && !has_missing_bytes(ranges)) ranges.clear();
         if (!ranges.ranges().empty()) workers.push_back(&pipe);
         // A pipe that has asked for work is answered even if there is none.
         if (ranges != pipe.current_ranges || pipe.awaits_ranges()) plan.push_back({i, std::move(ranges)});

@@ -28,6 +28,7 @@ private:
     void read_on();
     void serve_peers_first();
 
+    bool has_missing_bytes(const plugin_support::range_queue& ranges) const;
     plugin_support::range_queue urgent_ranges() const;
     // Returns how many pipes of a kind may fetch the same bytes.
     std::size_t overlap_limit(bool peers) const;

@@ -294,6 +294,12 @@ TEST(dispatch_plan, has_a_wrong_block_fetched_whole_by_one_source) {
              task({fetching(first, 200 * KiB), fetching(first, 100 * KiB), fetching(second, 90 * MiB), fast}),
              4),
          {{1, {}}, {3, {first}}}},
+        {"a peer that was on its way to it stops before that",
+         {.file_size = 4 * MiB,
+          .undownloaded = second,
+          .error_list = {second},
+          .pipes = {peer(range(), span(MiB, 3 * MiB)), peer(range())}},
+         {{0, {}}, {1, {second}}}},
     });
 }
 
