@@ -1,5 +1,7 @@
 #include "download/pipes/request_pipe.h"
 
+#include "plugin_support/base/assertion.h"
+
 namespace ferrant {
 namespace {
 
@@ -59,11 +61,13 @@ void request_pipe::open_connection() {
 }
 
 void request_pipe::set_connected() {
+    debug_assert(phase_ == phase::connecting);
     phase_ = phase::idle;
     report_connected(connection_->server_ip());
 }
 
 bool request_pipe::start_request() {
+    debug_assert(!body_ && piece_.empty());
     if (report_if_done()) return true;
     if (ranges().ranges().empty()) {
         has_rested_ = true;
@@ -84,6 +88,7 @@ bool request_pipe::ignores_range(const file_answer& answer) const {
 // Some servers behind a URL may ignore ranges while others serve them. The whole file is taken only once no
 // other seems to be left, because it brings again what is here already.
 void request_pipe::take_answer(const file_answer& answer) {
+    debug_assert(phase_ == phase::asking);
     if (ignores_range(answer)) {
         if (is_one_of_several())
             return fail(pipe_failure::final("the server sends the whole file for a range"));

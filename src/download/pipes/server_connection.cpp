@@ -58,8 +58,18 @@ std::uint32_t server_connection::server_ip() const {
     return !route_.has_proxy() && device_->get_remote_address(address) ? address.sin_addr.s_addr : 0;
 }
 
+void server_connection::consume(std::size_t length) {
+    debug_assert(length <= input_.size());
+    input_.remove_prefix(length);
+}
+
+bool server_connection::is_safe_to_send() const {
+    return tls_ || route_.tls != encryption::from_the_start || stage_ == stage::tunneling;
+}
+
 void server_connection::send(std::string_view bytes) {
     vorhelm_assert(!is_busy_ && !ending_);
+    debug_assert(is_safe_to_send());
     send_offset_ = 0;
     send_length_ = static_cast<std::uint32_t>(bytes.size());
     fill_buffer(*sender_, send_length_, bytes);

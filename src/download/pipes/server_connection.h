@@ -48,7 +48,7 @@ public:
     void start_tls();
 
     std::string_view input() const { return input_; }
-    void consume(std::size_t length) { input_.remove_prefix(length); }
+    void consume(std::size_t length);
 
 private:
     enum class stage { connecting, tunneling, handshaking, established };
@@ -58,6 +58,8 @@ private:
     void on_sent(std::uint32_t bytes);
     void on_received(std::uint32_t bytes);
     void on_tunnel_answer();
+    // Returns true if what is sent now cannot be read by others, or need not be secret.
+    bool is_safe_to_send() const;
     void enter();
     void establish();
     void start(HRESULT started);

@@ -63,6 +63,10 @@ server_pipe::server_pipe(com_ptr<server_resource> resource)
     : resource_(std::move(resource)), media_start_(resource_->media_start),
       window_(without_start(resource_->context_->pipes.window_, media_start_)) {}
 
+server_pipe::~server_pipe() {
+    debug_assert(state_ == pipe_state::closed);
+}
+
 HRESULT server_pipe::GetCanDownloadRanges(IRangesSetter* setter) {
     if (state_ != pipe_state::open || !opening_.has_connected) return setter->SetRanges(0, nullptr);
     const range file(window_.pos(), resource_->size() != 0 ? resource_->size() : range::open);
@@ -212,7 +216,7 @@ void server_pipe::cut_to_announced_size() {
 
 void server_pipe::schedule() {
     if (state_ != pipe_state::open || is_scheduled_) return;
-    if (is_running_ && !needs_reset_) return; // a step that has called a sink is followed by another
+    if (is_in_step_ && !needs_reset_) return; // a step that has called a sink is followed by another
     is_scheduled_ = succeeded(wake_up_->post_complete());
 }
 
@@ -222,12 +226,12 @@ void server_pipe::on_io_complete(plugin_support::asyn_io_operation*) {
 }
 
 void server_pipe::run() {
-    vorhelm_assert(!is_running_);
+    vorhelm_assert(!is_in_step_);
     const com_ptr<server_pipe> alive(this);
-    is_running_ = true;
+    is_in_step_ = true;
     while (can_report() && take_step()) {
     }
-    is_running_ = false;
+    is_in_step_ = false;
     if (std::exchange(needs_reset_, false)) reset_protocol();
 }
 
@@ -250,7 +254,7 @@ void server_pipe::stop(pipe_state next) {
     delete_operation(std::exchange(wake_up_, nullptr));
     is_scheduled_ = false;
     awaits_answer_ = false;
-    if (is_running_)
+    if (is_in_step_)
         needs_reset_ = true;
     else
         reset_protocol();
@@ -267,6 +271,7 @@ plugin_support::proxy_info server_pipe::proxy() const {
 }
 
 void server_pipe::report(HRESULT (IDataPipeEvents::*event)()) {
+    debug_assert(is_in_step_);
     if (can_report()) raise(event);
 }
 
@@ -292,6 +297,7 @@ void server_pipe::report_request() {
 }
 
 void server_pipe::announce(const file_description& file) {
+    debug_assert(can_report());
     resource_->note_answer(file);
     announced_ = file;
     if (!file.has_ranges) assignment_.assign_range({});
@@ -310,6 +316,8 @@ bool server_pipe::may_write() {
 
 void server_pipe::deliver(std::string_view chunk) {
     const range where(assignment_.ranges().front().pos(), chunk.size());
+    vorhelm_assert(assignment_.ranges().front().is_contain(where));
+    vorhelm_assert(body_position() == where.end() || body_position() == no_position);
     assignment_.remove_range(where);
     opening_.is_done = assignment_.ranges().empty();
     opening_.has_received = true;
@@ -329,6 +337,8 @@ void server_pipe::deliver(std::string_view chunk) {
 
 // The output reports its failures to the owner by itself.
 void server_pipe::write(std::uint64_t position, std::string_view bytes) {
+    debug_assert(is_in_step_);
+    vorhelm_assert(may_read());
     const com_ptr<IDataOutput> output = output_; // the write may close the pipe
     output->Write(media_start_ + position, bytes.size(), bytes.data(),
                   plugin_support::STRING_EX(resource_->text()));
@@ -357,6 +367,7 @@ void server_pipe::fail(const pipe_failure& failure) {
     if (state_ != pipe_state::open) return;
     resource_->log_failure(failure);
     if (failure.is_final) return resource_->give_up(*this);
+    debug_assert(is_in_step_);
     stop(pipe_state::halted);
     raise(&IDataPipeEvents::OnFailed, failure.code);
 }
@@ -379,6 +390,7 @@ void server_pipe::leave_to_another() {
 }
 
 void server_pipe::post_redirect(const plugin_support::url_record& target, std::int32_t depth) {
+    debug_assert(can_report());
     stop(pipe_state::halted);
     assignment_.clear();
     post(resource_->context_, message_redirect,

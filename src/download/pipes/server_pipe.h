@@ -74,6 +74,7 @@ public:
 protected:
     // The resource must be in a store.
     explicit server_pipe(com_ptr<server_resource> resource);
+    ~server_pipe() override;
 
     // Does the next thing that the protocol can do. Returns false if it has to wait.
     virtual bool step() = 0;
@@ -176,7 +177,7 @@ private:
 
     plugin_support::asyn_io_operation* wake_up_ = nullptr; // completes without I/O, to run the pipe
     bool is_scheduled_ = false;
-    bool is_running_ = false;
+    bool is_in_step_ = false;
     bool needs_reset_ = false; // the pipe has stopped inside the current step
 
     range_queue assignment_;

@@ -1,6 +1,7 @@
 #include "download/pipes/server_pipe_manager.h"
 
 #include "interfaces/dispatcher/dispatcher_pipe_swap.h"
+#include "plugin_support/base/assertion.h"
 
 #include <algorithm>
 
@@ -9,6 +10,7 @@ namespace ferrant {
 server_pipe_manager::~server_pipe_manager() {
     for (const com_ptr<server_pipe>& pipe : std::exchange(pipes_, {})) pipe->retire();
     dispatcher_ = nullptr; // while the manager is whole: a dispatcher that ends closes its pipes
+    debug_assert(pipes_.empty());
 }
 
 bool server_pipe_manager::contains(const server_pipe* pipe) const {

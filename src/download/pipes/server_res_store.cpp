@@ -1,6 +1,7 @@
 #include "download/pipes/server_res_store.h"
 
 #include "download/pipes/server_pipe_manager.h"
+#include "plugin_support/base/assertion.h"
 
 #include <algorithm>
 
@@ -30,6 +31,7 @@ void server_res_store::set_dispatcher(IDispatcherBridge* dispatcher) {
 
 bool server_res_store::add(com_ptr<server_resource> resource) {
     if (find_resource(resource->text())) return false;
+    debug_assert(resources_.empty() || !resource->is_origin());
     server_resource& added = *resources_.emplace_back(std::move(resource));
     added.attach(added.is_origin() ? origin_context_ : mirror_context_);
     return true;

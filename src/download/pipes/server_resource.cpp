@@ -6,6 +6,7 @@
 #include "download/pipes/server_pipe_manager.h"
 #include "interfaces/tasks/url_classifier.h"
 #include "platform/debug_text.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
@@ -132,6 +133,7 @@ bool server_resource::is_rtsp() const {
 }
 
 bool server_resource::needs_ftp_pipe() const {
+    debug_assert(context_);
     const int protocol = current_url_.protocol();
     return protocol == protocol_ftps ||
            (protocol == protocol_ftp && context_->settings.get(protocol).proxy_type != HTTP_PROXY);
@@ -184,6 +186,7 @@ name_source server_resource::describe_name() const {
 }
 
 void server_resource::attach(const resource_context& context) {
+    debug_assert(!context_);
     info_index_ = context.info.add(text_);
     context_ = &context;
     set_dispatch_state(state_);

@@ -52,6 +52,11 @@ std::optional<std::uint16_t> parse_port(std::string_view text) {
 
 } // namespace
 
+void ftp_dialogue::done() {
+    debug_assert(next_ == turn::send_command || next_ == turn::start_tls || next_ == turn::connect_data);
+    next_ = next_ == turn::send_command ? turn::read_reply : turn::send_command;
+}
+
 void ftp_dialogue::ask(std::uint64_t position) {
     vorhelm_assert(next_ == turn::idle || next_ == turn::transfer);
     position_ = position;
@@ -63,6 +68,7 @@ void ftp_dialogue::ask(std::uint64_t position) {
 }
 
 void ftp_dialogue::on_reply(const ftp_reply& reply) {
+    debug_assert(next_ == turn::read_reply || next_ == turn::transfer);
     if (reply.kind() == 1 && topic_ != topic::retr) return; // another will follow
     if (!is_expected(reply)) return fail(reply);
     switch (topic_) {
@@ -118,6 +124,7 @@ void ftp_dialogue::say(topic what, std::string command, turn before) {
 }
 
 void ftp_dialogue::log_in(turn before) {
+    debug_assert(!target_.is_tls || before == turn::start_tls);
     say(topic::user, "USER " + target_.user, before);
 }
 

@@ -25,7 +25,7 @@ public:
 
     turn next() const { return next_; }
     // Notes that the command was sent, that TLS stands, or that the data connection is being made.
-    void done() { next_ = next_ == turn::send_command ? turn::read_reply : turn::send_command; }
+    void done();
     void on_reply(const ftp_reply& reply);
 
     const std::string& command() const { return command_; }
