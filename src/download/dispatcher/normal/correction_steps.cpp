@@ -1,6 +1,7 @@
 #include "download/dispatcher/normal/correction_steps.h"
 
 #include "download/dispatcher/normal/idle_pipes.h"
+#include "plugin_support/base/assertion.h"
 
 #include <tuple>
 
@@ -25,6 +26,11 @@ pipe_list pipes_at(const segment_map& map, range block) {
         for (const pipe_snapshot* pipe : part.pipes)
             if (std::ranges::find(found, pipe) == found.end()) found.push_back(pipe);
     return found;
+}
+
+bool is_fetched_from(const segment_map& map, range block, const std::string& source) {
+    return std::ranges::any_of(pipes_at(map, block),
+                               [&](const pipe_snapshot* pipe) { return pipe->source == source; });
 }
 
 // Returns what the pipe must fetch, as its source has delivered the rest. A server is asked for one range.
@@ -132,6 +138,7 @@ void speed_up_corrections(segment_map& map, pipe_list& idle, const pass_inputs& 
         }
         if (best.time_left == 0) return false;
         for (const pipe_snapshot* replaced : best.replaced) map.remove_pipe_from_range(chosen, replaced);
+        debug_assert(!is_fetched_from(map, chosen, pipe->source));
         fetch(map, rest_for(pipe, chosen, task.deliveries(chosen)), pipe);
         return true;
     });

@@ -3,6 +3,7 @@
 #include "download/dispatcher/normal/correction_steps.h"
 #include "download/dispatcher/normal/server_steps.h"
 #include "download/dispatcher/normal/stream_steps.h"
+#include "plugin_support/base/assertion.h"
 
 namespace wendle {
 
@@ -24,6 +25,16 @@ std::uint32_t average_speed(const std::vector<pipe_snapshot>& pipes) {
     return sum == 0 ? guess : static_cast<std::uint32_t>(sum / count);
 }
 
+// Returns true if the pipe's source has all of the ranges that it is not fetching already.
+bool can_deliver(const pipe_snapshot& pipe, range_queue ranges) {
+    ranges.subtract(pipe.current_ranges);
+    return pipe.own_ranges.contains(ranges);
+}
+
+bool names_a_pipe_twice(const std::vector<assignment>& plan) {
+    return std::ranges::adjacent_find(plan, {}, &assignment::pipe) != plan.end();
+}
+
 } // namespace
 
 file_pass::file_pass(const pass_inputs& task, const pass_rules& rules)
@@ -31,6 +42,8 @@ file_pass::file_pass(const pass_inputs& task, const pass_rules& rules)
       peer_rules_{{task.block_size, rules.min_divide_len_between_sources},
                   rules.multiplicator_for_expect_len},
       error_set_(task.error_list), map_(task.file_size, task.undownloaded) {
+    debug_assert(!task.pipes.empty() && task.block_size != 0);
+    debug_assert(rules.min_divide_len != 0 && rules.min_divide_len_between_sources != 0);
     for (const range& block : task.error_list) map_.mark_error(block);
     for (const pipe_snapshot& pipe : task.pipes)
         if (pipe.ready && !pipe.held) place_pipe(pipe);
@@ -93,6 +106,16 @@ bool file_pass::has_missing_bytes(const range_queue& ranges) const {
     return task_.undownloaded.intersects(ranges) || error_set_.intersects(ranges);
 }
 
+bool file_pass::can_still_divide() const {
+    const std::uint64_t min = std::max(rules_.min_divide_len, rules_.min_divide_len_between_sources);
+    return std::ranges::any_of(servers_, [&](const pipe_snapshot* pipe) {
+        const range allowed = pipe->first_own_range();
+        return std::ranges::any_of(map_.overlapping(allowed), [&](const segment& each) {
+            return each.is_wanted() && allowed.is_contain(each.bytes) && each.bytes.length() / 2 >= min;
+        });
+    });
+}
+
 range_queue file_pass::urgent_ranges() const {
     range_queue urgent;
     task_.priority.intersect_to(task_.undownloaded, urgent);
@@ -101,6 +124,7 @@ range_queue file_pass::urgent_ranges() const {
 }
 
 void file_pass::overlap() {
+    debug_assert(!can_still_divide());
     const std::size_t server_limit = overlap_limit(false), peer_limit = overlap_limit(true);
     speed_up_corrections(map_, servers_, task_, server_limit);
     speed_up_corrections(map_, peers_.idle, task_, peer_limit);
@@ -131,12 +155,14 @@ std::vector<assignment> file_pass::assignments() const {
         if (!pipe.is_peer && !ranges.ranges().empty()) ranges = up_to_last_missing(ranges.ranges().front());
         // What a peer was on its way to may have gone to another one.
         if (pipe.is_peer && !has_missing_bytes(ranges)) ranges.clear();
+        debug_assert(can_deliver(pipe, ranges));
         if (!ranges.ranges().empty()) workers.push_back(&pipe);
         // A pipe that has asked for work is answered even if there is none.
         if (ranges != pipe.current_ranges || pipe.awaits_ranges()) plan.push_back({i, std::move(ranges)});
     }
     plan_streams(map_, task_, workers, rules_.dispatch_enabled, plan);
     std::ranges::sort(plan, {}, &assignment::pipe);
+    debug_assert(!names_a_pipe_twice(plan));
     return plan;
 }
 

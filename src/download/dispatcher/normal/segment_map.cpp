@@ -39,6 +39,7 @@ segment_map::container::iterator segment_map::split_at(std::uint64_t pos) {
 }
 
 auto segment_map::isolate(range bytes) {
+    debug_assert(bytes.pos() <= bytes.end());
     const auto first = split_at(bytes.pos());
     return std::views::values(std::ranges::subrange(first, split_at(bytes.end())));
 }
@@ -52,7 +53,10 @@ void segment_map::assign_sole(range bytes, const pipe_snapshot* pipe) {
 }
 
 void segment_map::add_pipe_to_range(range bytes, const pipe_snapshot* pipe) {
-    for (segment& part : isolate(bytes)) part.pipes.push_back(pipe);
+    for (segment& part : isolate(bytes)) {
+        debug_assert(!part.lists(pipe));
+        part.pipes.push_back(pipe);
+    }
 }
 
 void segment_map::remove_pipe_from_range(range bytes, const pipe_snapshot* pipe) {
@@ -87,7 +91,17 @@ bool segment_map::lists(const pipe_snapshot* pipe) const {
     return std::ranges::any_of(segments(), [pipe](const segment& each) { return each.lists(pipe); });
 }
 
+bool segment_map::covers_file_in_order() const {
+    std::uint64_t covered = 0;
+    for (const auto& [pos, each] : segments_) {
+        if (pos != covered || each.bytes.pos() != pos || each.bytes.length() == 0) return false;
+        covered = each.bytes.end();
+    }
+    return covered == file_size_;
+}
+
 std::map<const pipe_snapshot*, range_queue> segment_map::ranges_by_pipe() const {
+    debug_assert(covers_file_in_order());
     std::map<const pipe_snapshot*, range_queue> result;
     for (const segment& each : segments())
         for (const pipe_snapshot* pipe : each.pipes) result[pipe].add_range(each.bytes);

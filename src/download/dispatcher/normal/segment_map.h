@@ -33,7 +33,7 @@ public:
     void mark_error(plugin_support::range bytes);
     // Makes `pipe` the only one that fetches `bytes`.
     void assign_sole(plugin_support::range bytes, const pipe_snapshot* pipe);
-    // Makes `pipe` fetch `bytes` beside those that do so already.
+    // Makes `pipe` fetch `bytes`, of which it fetches none yet, beside those that do so already.
     void add_pipe_to_range(plugin_support::range bytes, const pipe_snapshot* pipe);
     // Splits no segment that does not list `pipe`.
     void remove_pipe_from_range(plugin_support::range bytes, const pipe_snapshot* pipe);
@@ -63,6 +63,7 @@ private:
     container::iterator split_at(std::uint64_t pos);
     // Returns a view of the segments that make up `bytes`, after splitting at both ends.
     auto isolate(plugin_support::range bytes);
+    bool covers_file_in_order() const;
 
     std::uint64_t file_size_;
     container segments_;

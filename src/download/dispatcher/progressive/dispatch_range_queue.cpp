@@ -17,7 +17,17 @@ dispatch_range_queue::dispatch_range_queue(range job, const range_queue& needed,
     for (const range& block : corrections)
         if (job.is_contain(range(block.pos(), 1)))
             entries_.emplace(block.pos(), range_entry{.r = block, .is_correction = true});
+    debug_assert(!has_overlapping_or_empty_entries());
     set_allocate_begin(job.pos());
+}
+
+bool dispatch_range_queue::has_overlapping_or_empty_entries() const {
+    std::uint64_t end = 0; // of the last entry
+    for (const auto& [pos, entry] : entries_) {
+        if (pos < end || entry.r.length() == 0) return true;
+        end = entry.r.end();
+    }
+    return false;
 }
 
 std::uint64_t dispatch_range_queue::total_length() const {

@@ -49,6 +49,7 @@ private:
     friend class sequential_range_iterator;
 
     iterator split(iterator entry, std::uint64_t pos);
+    bool has_overlapping_or_empty_entries() const;
 
     plugin_support::range job_;
     std::map<std::uint64_t, range_entry> entries_;

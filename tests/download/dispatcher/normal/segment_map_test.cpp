@@ -74,8 +74,12 @@ TEST_F(segment_map_test, random_edits_agree_with_a_map_of_single_bytes) {
                 map.assign_sole(bytes, pipe);
                 for (pipe_list& listed : edited) listed = {pipe};
             } else if (kind == 1) {
+                map.remove_pipe_from_range(bytes, pipe); // it is never listed twice
                 map.add_pipe_to_range(bytes, pipe);
-                for (pipe_list& listed : edited) listed.push_back(pipe);
+                for (pipe_list& listed : edited) {
+                    std::erase(listed, pipe);
+                    listed.push_back(pipe);
+                }
             } else {
                 map.remove_pipe_from_range(bytes, pipe);
                 for (pipe_list& listed : edited) std::erase(listed, pipe);
