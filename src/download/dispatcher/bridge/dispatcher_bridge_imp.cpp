@@ -4,7 +4,8 @@
 #include "download/dispatcher/normal/normal_dispatcher_imp.h"
 #include "download/dispatcher/progressive/single_progressive_dispatcher.h"
 #include "platform/debug_text.h"
-#include "plugin_support/com/module_frame.h"
+#include "plugin_support/base/assertion.h"
+#include "plugin_support/framework_client/frame_thread.h"
 #include "plugin_support/ranges/list_setters.h"
 
 #include <set>
@@ -309,6 +310,7 @@ void dispatcher_bridge_imp::on_timeout(std::uint32_t) {
 }
 
 std::shared_ptr<dispatcher> dispatcher_bridge_imp::current_dispatcher() {
+    debug_assert(guard_.is_running() && plugin_support::in_frame_thread());
     refresh_undownloaded();
     for (const auto& pipe : wrappers_.all_pipe_wrappers()) pipe->reload_ranges(file_size_);
     const dispatcher_kind wanted = choose_kind();
@@ -346,6 +348,7 @@ std::shared_ptr<dispatcher> dispatcher_bridge_imp::make_normal_dispatcher() {
 }
 
 void dispatcher_bridge_imp::connect_step() {
+    debug_assert(guard_.is_running() && plugin_support::in_frame_thread());
     refresh_undownloaded();
     connect_dispatch_.step(undownloaded_.total_length(), file_size_ != 0);
 }

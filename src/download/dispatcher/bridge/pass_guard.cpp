@@ -1,8 +1,14 @@
 #include "download/dispatcher/bridge/pass_guard.h"
 
+#include "plugin_support/base/assertion.h"
+
 #include <algorithm>
 
 namespace wendle {
+
+pass_guard::~pass_guard() {
+    debug_assert(!is_running());
+}
 
 void pass_guard::run_pass(const action& first) {
     if (busy_)

@@ -13,10 +13,14 @@ public:
 
     pass_guard(action pass, action connect_step)
         : pass_(std::move(pass)), connect_step_(std::move(connect_step)) {}
+    // Its owner must outlive each pass and step.
+    ~pass_guard();
 
     // Runs `first`, a pass with arguments of its own. If that has to wait, a plain pass takes its place.
     void run_pass(const action& first);
     void run_connect_step();
+    // Returns true inside a pass or a step.
+    bool is_running() const { return busy_; }
 
 private:
     void run(const action& first);

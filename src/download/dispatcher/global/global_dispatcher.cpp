@@ -2,6 +2,8 @@
 
 #include "download/dispatcher/task_dispatcher.h"
 #include "platform/debug_text.h"
+#include "plugin_support/base/assertion.h"
+#include "plugin_support/com/module_frame.h"
 #include "plugin_support/host_access/setting.h"
 
 #include <memory>
@@ -26,11 +28,13 @@ std::uint32_t read_setting(std::string_view key, std::int32_t fallback, std::int
 } // namespace
 
 global_dispatcher& global_dispatcher::instance() {
+    debug_assert(only_instance || plugin_support::module_frame);
     if (!only_instance) only_instance.reset(new global_dispatcher);
     return *only_instance;
 }
 
 void global_dispatcher::destroy_instance() {
+    debug_assert(!only_instance || only_instance->tasks_.empty());
     only_instance.reset();
 }
 
@@ -46,11 +50,13 @@ global_dispatcher::global_dispatcher()
 }
 
 void global_dispatcher::add_task(task_dispatcher* task) {
+    debug_assert(phase_ != cycle_phase::choosing);
     const scoped_lock guard(tasks_lock_);
     tasks_.push_back(task);
 }
 
 void global_dispatcher::remove_task(task_dispatcher* task) {
+    debug_assert(phase_ != cycle_phase::choosing);
     const scoped_lock guard(tasks_lock_);
     std::erase(tasks_, task);
 }
@@ -81,14 +87,14 @@ void global_dispatcher::dispatch_now(bool force) {
 }
 
 void global_dispatcher::dispatch() {
-    if (in_cycle_) return;
+    if (phase_ != cycle_phase::none) return;
     const std::uint64_t start = platform::tick64();
     if (enable_connection_optimization_) network_.poll();
     gather_figures();
 
-    in_cycle_ = true;
+    phase_ = cycle_phase::choosing;
     const HRESULT result = platform::catch_bad_alloc([this] { open_due_pipes(); });
-    in_cycle_ = false;
+    phase_ = cycle_phase::none;
     if (failed(result))
         platform::write_debug_text("no memory to retry connections; they wait for the next cycle");
 
@@ -123,6 +129,7 @@ void global_dispatcher::open_due_pipes() {
         chosen.insert(chosen.end(), due.begin(), due.end());
         std::ranges::move(peers.choose_surplus(*task), std::back_inserter(surplus));
     }
+    phase_ = cycle_phase::opening;
     for (const auto& pipe : chosen)
         if (pipe->is_due()) pipe->open();
     for (const auto& pipe : surplus) pipe->close_surplus();

@@ -30,6 +30,7 @@ class global_dispatcher final : plugin_support::timeout_handler {
 public:
     // Returns the library's one instance. The first call creates it and starts its timer.
     static global_dispatcher& instance();
+    // No task may be left.
     static void destroy_instance();
 
     // A task is borrowed until it is removed.
@@ -69,6 +70,7 @@ public:
     speed_trend get_speed_trend();
 
 private:
+    enum class cycle_phase { none, choosing, opening };
     struct cycle_times {
         std::uint64_t end;      // tick
         std::uint64_t duration; // ms
@@ -97,7 +99,7 @@ private:
 
     peer_reservation reservation_;
 
-    bool in_cycle_ = false;
+    cycle_phase phase_ = cycle_phase::none;
     std::optional<cycle_times> last_cycle_;
 
     std::atomic<std::int32_t> total_download_speed_ = 0;

@@ -1,9 +1,11 @@
 #include "download/dispatcher/statistics/task_statistics.h"
 
+#include "download/dispatcher/wrappers/resource_wrapper.h"
 #include "interfaces/servers/zu_statistics.h"
 #include "platform/debug_text.h"
 #include "platform/files/whole_file.h"
 #include "platform/threads/clock.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/com/plugin_object.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/host_access/setting.h"
@@ -52,6 +54,7 @@ task_statistics::task_statistics(ITaskInfoForDispatcher& task)
 }
 
 void task_statistics::add_resource(resource_wrapper& resource) {
+    debug_assert(!resource.removed());
     if (record_) platform::catch_bad_alloc([&] { record_->add_resource(resource); });
 }
 

@@ -72,6 +72,7 @@ void data_pipe_wrapper::return_to_waiting() {
 }
 
 void data_pipe_wrapper::set_connected() {
+    debug_assert(!removed_);
     state_ = connect_state::connected;
     ever_opened_ = opened_ = tl_connected_ = true;
     silent_since_ = platform::tick64();

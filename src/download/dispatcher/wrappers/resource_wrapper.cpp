@@ -45,6 +45,7 @@ resource_wrapper::resource_wrapper(IResource* resource, wrapper_manager& manager
 }
 
 void resource_wrapper::detach() {
+    debug_assert(!manager_->contains(resource_.get()));
     const pipe_wrappers closing = pipes_;
     for (const auto& pipe : closing) detach_pipe_wrapper(*pipe);
     manager_ = nullptr;

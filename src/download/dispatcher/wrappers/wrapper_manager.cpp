@@ -1,13 +1,16 @@
 #include "download/dispatcher/wrappers/wrapper_manager.h"
 
+#include "plugin_support/base/assertion.h"
+
 namespace wendle {
 
 wrapper_manager::~wrapper_manager() {
     while (!resources_.empty()) remove_resource(resources_.begin()->first);
+    debug_assert(pipes_.empty());
 }
 
 void wrapper_manager::add_resource(IResource* resource) {
-    if (!resources_.contains(resource))
+    if (!contains(resource))
         resources_.emplace(resource, std::make_shared<resource_wrapper>(resource, *this));
 }
 
@@ -64,6 +67,7 @@ pipe_wrappers wrapper_manager::all_pipe_wrappers() const {
     pipe_wrappers all;
     all.reserve(pipes_.size());
     for (const auto& [pipe, wrapper] : pipes_) all.push_back(wrapper);
+    debug_assert(std::ranges::none_of(all, &data_pipe_wrapper::removed));
     return all;
 }
 

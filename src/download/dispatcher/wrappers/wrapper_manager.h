@@ -44,6 +44,7 @@ public:
     resource_wrappers all_resource_wrappers() const;
     pipe_wrappers all_pipe_wrappers() const;
 
+    bool contains(IResource* resource) const { return resources_.contains(resource); }
     std::size_t resource_count() const { return resources_.size(); }
     std::size_t pipe_count() const { return pipes_.size(); }
     std::size_t resource_pipe_count(IResource* resource) const;
