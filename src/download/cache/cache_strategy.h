@@ -19,6 +19,8 @@ public:
     void pre_read(unit_id unit, range bytes);
     // Stops the read timer and sends all wanted reads.
     void send_reads();
+    // Returns false if wanted reads would never be sent, or the read timer runs for nothing.
+    bool is_timer_set_for_wanted_reads() const { return wanted_.empty() != read_timer_due_.has_value(); }
     // Returns true if a read that has not been sent yet waits for some of the bytes.
     bool is_wanted(unit_id unit, const range_queue& bytes) const;
 

@@ -109,6 +109,18 @@ void disk_cache::apply_flush_rule() {
         flushes_.flush({due, ready});
     else if (records.count(due) != 0)
         flushes_.flush({due});
+    check_limits();
+}
+
+void disk_cache::check_limits() const {
+    using enum page_state;
+    if (io_.is_reporting()) return;
+    const data_record_repository& records = units_.records();
+    debug_assert(records.count(due) == 0);
+    debug_assert(records.count(ready) <= flush_threshold_pages_);
+    debug_assert(can_accept_data() || io_.pages_being_written() != 0 ||
+                 records.dirty_pages() == records.count(blocked));
+    debug_assert(strategy_.is_timer_set_for_wanted_reads());
 }
 
 void disk_cache::wake_waiters_if_room() {

@@ -33,6 +33,9 @@ public:
     void set_buffer_size(std::uint32_t bytes);
     void set_flush_threshold(std::uint32_t bytes);
 
+    // Asserts that, at the end of a call. A call from inside a callback may leave it to the callback's end.
+    void check_limits() const;
+
 private:
     void apply_flush_rule();
     void wake_waiters_if_room();

@@ -35,13 +35,17 @@ bool CFileIoSystemImp::is_owner_thread() const {
 
 template <class Action>
 HRESULT CFileIoSystemImp::with_cache(Action action) {
-    return cache_ ? platform::catch_bad_alloc(action) : E_UNEXPECTED;
+    if (!cache_) return E_UNEXPECTED;
+    debug_assert(is_owner_thread());
+    const HRESULT result = platform::catch_bad_alloc(action);
+    if (succeeded(result)) cache_->check_limits();
+    return result;
 }
 
 template <class Action>
 HRESULT CFileIoSystemImp::with_open_unit(unit_id unit, Action action) {
     if (!is_owner_thread()) return E_FAIL;
-    return cache_ && cache_->units().in_use(unit) ? platform::catch_bad_alloc(action) : E_UNEXPECTED;
+    return cache_ && cache_->units().in_use(unit) ? with_cache(action) : E_UNEXPECTED;
 }
 
 HRESULT CFileIoSystemImp::OpenUnit(IFileIoSystemEvents* sink, std::uint64_t file_size, tagSTRING path,

@@ -38,6 +38,34 @@ range file_io_unit::clip(range bytes) const {
     return {begin, std::min(bytes.length(), limit - begin)};
 }
 
+// Checks.
+
+void file_io_unit::check_pages(range bytes) const {
+    debug_assert(are_in_the_lists_of_their_states(bytes));
+    debug_assert(are_rest_ranges_cached_and_valid(bytes));
+    debug_assert(clip(valid_.span()) == valid_.span());
+}
+
+bool file_io_unit::are_all_cached(range pages) const {
+    return std::ranges::distance(cached_pages(pages)) ==
+           static_cast<std::ptrdiff_t>(end_page(pages) - first_page(pages));
+}
+
+bool file_io_unit::are_in_the_lists_of_their_states(range pages) const {
+    return std::ranges::all_of(cached_pages(pages), [this](const auto& page) {
+        return page.second->state() == state_of(*page.second);
+    });
+}
+
+bool file_io_unit::are_rest_ranges_cached_and_valid(range pages) const {
+    const auto rests =
+        std::ranges::subrange(rest_.lower_bound(first_page(pages)), rest_.lower_bound(end_page(pages)));
+    return std::ranges::all_of(rests, [this](const auto& rest) {
+        return data_map_.contains(rest.first) && page_bytes(rest.first).is_contain(rest.second.span()) &&
+               valid_.contains(rest.second);
+    });
+}
+
 // The page map.
 
 // Calls the action for each cached page that the range touches. The action may erase its page.
@@ -54,6 +82,7 @@ auto file_io_unit::insert(page_iterator hint, page_index index, shared_page memo
 
 // The hint is the first page that is not before the index. What is valid of a new page becomes its rest.
 auto file_io_unit::find_or_create(page_iterator hint, page_index index) -> page_iterator {
+    debug_assert(hint == data_map_.lower_bound(index));
     if (hint != data_map_.end() && hint->first == index) return hint;
     const auto page = insert(hint, index, std::make_shared<page_memory>());
     page->second->on_disk = true;
@@ -103,6 +132,7 @@ void file_io_unit::attach_file(file_options file, const range_queue& held) {
     }
     cache_edge_pages(known);
     update_states(any_file);
+    check_pages(any_file);
 }
 
 void file_io_unit::detach_file() {
@@ -139,6 +169,7 @@ void file_io_unit::store(range bytes, const char* data) {
     }
     valid_.add_range(inside);
     update_states(inside);
+    check_pages(inside);
 }
 
 void file_io_unit::discard(const range_queue& ranges) {
@@ -158,6 +189,7 @@ void file_io_unit::discard(const range_queue& ranges) {
         });
     }
     cache_edge_pages(hit);
+    for (const range& piece : hit.ranges()) check_pages(piece);
 }
 
 std::optional<std::uint64_t> file_io_unit::copy_out(range bytes, char* buffer) {
@@ -235,6 +267,7 @@ void file_io_unit::load(io_request& read) {
         }
         ++index;
     }
+    check_pages(read.bytes());
 }
 
 void file_io_unit::load_rest(page_iterator page, const page_memory& source, const range_queue& payload) {
@@ -253,6 +286,7 @@ void file_io_unit::load_rest(page_iterator page, const page_memory& source, cons
 
 void file_io_unit::request_flush() {
     if (!file_.has_path()) return;
+    debug_assert(new_rest_.ranges().empty()); // or a page could wait for a read that nobody has started
     for_each_page(any_file, [&](page_iterator page) {
         if (!page->second->dirty) return;
         page->second->flush_due = true;
@@ -263,7 +297,8 @@ void file_io_unit::request_flush() {
 void file_io_unit::begin_write(page_index index, io_request& write) {
     const auto page = data_map_.find(index);
     data_record& record = *page->second;
-    vorhelm_assert(record.dirty && is_idle(record));
+    vorhelm_assert(record.dirty && is_idle(record) && file_.has_path());
+    vorhelm_assert(write.unit == id_ && write.continues_with(index));
 
     const range whole = page_bytes(index);
     range_queue unknown;
@@ -283,6 +318,7 @@ void file_io_unit::begin_write(page_index index, io_request& write) {
 void file_io_unit::end_write(const io_request& write, io_result::kind outcome) {
     if (outcome == io_result::kind::failed) lost_.add_ranges(write.payload.ranges());
     const std::uint32_t now = platform::tick();
+    debug_assert(are_all_cached(write.bytes()));
     for_each_page(write.bytes(), [&](page_iterator page) {
         data_record& record = *page->second;
         const range whole = page_bytes(record.index);
@@ -295,9 +331,16 @@ void file_io_unit::end_write(const io_request& write, io_result::kind outcome) {
         record.tick = now;
         update_state(page);
     });
+    check_pages(write.bytes());
 }
 
 // Releasing pages. Partly valid ones stay: they would have to be read again when more data arrives.
+
+void file_io_unit::release(page_index index) {
+    const auto page = data_map_.find(index);
+    vorhelm_assert(state_of(*page->second) == page_state::releasable);
+    erase(page);
+}
 
 template <class Condition>
 void file_io_unit::release_if(Condition condition) {
@@ -310,6 +353,7 @@ void file_io_unit::release_if(Condition condition) {
 }
 
 void file_io_unit::release_stale(std::uint32_t overdue_ms) {
+    check_pages(any_file);
     const std::uint32_t now = platform::tick();
     release_if([&](const data_record& page) { return page.consumed || now - page.tick > overdue_ms; });
 }

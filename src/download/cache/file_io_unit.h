@@ -63,14 +63,14 @@ public:
 
     // Marks all dirty pages as due, if there is a file.
     void request_flush();
-    // Appends a dirty page that is not blocked to a write.
+    // Appends a dirty page that is not blocked to a write of this unit, which it must continue.
     void begin_write(page_index index, io_request& write);
     // Ends the write of a request's pages. After an interruption they are dirty again; after a failure they
     // are clean.
     void end_write(const io_request& write, io_result::kind outcome);
 
     // Drops a releasable page.
-    void release(page_index index) { erase(data_map_.find(index)); }
+    void release(page_index index);
     // Drops the clean, wholly valid pages that were consumed or are older than `overdue_ms`.
     void release_stale(std::uint32_t overdue_ms);
     // Drops the clean, wholly valid pages that were written.
@@ -86,6 +86,16 @@ private:
     // Must follow every change to what state_of reads.
     void update_state(page_iterator page) { records_.set_state(page->second, state_of(*page->second)); }
     void update_states(range bytes);
+
+    // Asserts the invariants that memory shows, for the pages that the range touches.
+    void check_pages(range bytes) const;
+    auto cached_pages(range bytes) const {
+        return std::ranges::subrange(data_map_.lower_bound(first_page(bytes)),
+                                     data_map_.lower_bound(end_page(bytes)));
+    }
+    bool are_all_cached(range pages) const;
+    bool are_in_the_lists_of_their_states(range pages) const;
+    bool are_rest_ranges_cached_and_valid(range pages) const;
 
     page_iterator insert(page_iterator hint, page_index index, shared_page memory);
     page_iterator find_or_create(page_iterator hint, page_index index);

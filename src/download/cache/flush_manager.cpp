@@ -62,6 +62,7 @@ void flush_manager::on_write_end(flush_iterator flush, io_request& request, io_r
         if (result.outcome == completed) entry.written.add_ranges(request.payload.ranges());
         if (result.outcome == failed) entry.error = result.error;
     }
+    debug_assert(request.pages.size() <= flush->pages_outstanding);
     flush->pages_outstanding -= request.pages.size();
     if (flush->pages_outstanding != 0) return;
 
@@ -93,9 +94,11 @@ void flush_manager::report_written(const flush_request& flush, IFileIoSystemEven
     std::list<range_queue> copies; // they outlive a unit that the sink closes
     std::vector<io_unit_ranges> entries;
     for (const unit_id unit : units)
-        if (const auto found = flush.reports.find(unit); found != flush.reports.end())
-            entries.push_back(
-                {unit, plugin_support::range_queue_to_array(copies.emplace_back(found->second.written))});
+        if (const auto found = flush.reports.find(unit); found != flush.reports.end()) {
+            const range_queue& written = copies.emplace_back(found->second.written);
+            debug_assert(units_[unit].valid_ranges().contains(written));
+            entries.push_back({unit, plugin_support::range_queue_to_array(written)});
+        }
     if (!entries.empty()) sink->OnFlushed(static_cast<std::uint32_t>(entries.size()), entries.data());
 }
 

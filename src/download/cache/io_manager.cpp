@@ -77,6 +77,8 @@ void io_manager::cancel_unit(unit_id unit) {
 }
 
 void io_manager::add(io_request request, std::uint32_t failures) {
+    debug_assert(!request.pages.empty() && request.pages.size() <= io_request::max_pages);
+    debug_assert(range_queue(request.bytes()).contains(request.payload));
     if (request.type == io_type::write) pages_being_written_ += request.pages.size();
     start(transfers_.emplace_hint(transfers_.end(), next_number_++, transfer{std::move(request), failures}));
 }
@@ -122,6 +124,7 @@ void io_manager::on_message(std::uint32_t, std::intptr_t number, std::intptr_t) 
 void io_manager::on_operation_end(std::intptr_t number, std::uint32_t error, std::uint32_t bytes) {
     using enum io_result::kind;
     const auto entry = transfers_.find(number);
+    debug_assert(entry != transfers_.end());
     transfer& running = entry->second;
     const io_request& request = running.request;
     if (const auto operation = std::move(running.operation)) operation->Detach();
@@ -158,11 +161,20 @@ void io_manager::retry(transfer_map::iterator entry, std::uint32_t error) {
 }
 
 void io_manager::finish(transfer_map::iterator entry, io_result result) {
+    debug_assert(!is_reporting_);
     io_request request = remove(entry).request;
+    debug_assert(result.outcome == io_result::kind::cancelled || is_payload_valid(request));
     // Writers that the listener wakes find the memory free already.
     if (request.type == io_type::write) std::ranges::fill(request.pages, nullptr);
+    is_reporting_ = true;
     request.listener(request, result);
+    is_reporting_ = false;
     after_result_();
+}
+
+// What a unit discards must leave the payloads too, or it would be loaded or reported again.
+bool io_manager::is_payload_valid(const io_request& request) const {
+    return units_[request.unit].valid_ranges().contains(request.payload);
 }
 
 } // namespace brundle

@@ -26,6 +26,8 @@ public:
 
     // Returns the number of pages that writes hold, those of closed units too.
     std::size_t pages_being_written() const { return pages_being_written_; }
+    // Returns true while a listener is called.
+    bool is_reporting() const { return is_reporting_; }
 
 private:
     class completion_sink;
@@ -49,6 +51,7 @@ private:
     void on_operation_end(std::intptr_t number, std::uint32_t error, std::uint32_t bytes);
     void retry(transfer_map::iterator entry, std::uint32_t error);
     void finish(transfer_map::iterator entry, io_result result);
+    bool is_payload_valid(const io_request& request) const;
 
     // A message stands in for the completion of a transfer that could not be started.
     void on_message(std::uint32_t, std::intptr_t number, std::intptr_t) override;
@@ -60,6 +63,7 @@ private:
     transfer_map transfers_;
     std::intptr_t next_number_ = 0;
     std::size_t pages_being_written_ = 0;
+    bool is_reporting_ = false;
 };
 
 } // namespace brundle

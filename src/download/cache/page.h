@@ -2,6 +2,7 @@
 #pragma once
 
 #include "mempool/mempool.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/ranges/range_queue.h"
 
 #include <memory>
@@ -23,6 +24,7 @@ inline page_index first_page(range bytes) {
     return bytes.pos() / page_size;
 }
 inline page_index end_page(range bytes) {
+    debug_assert(bytes.end() != range::open);
     return (bytes.end() + page_size - 1) / page_size;
 }
 

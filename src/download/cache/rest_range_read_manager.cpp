@@ -30,6 +30,7 @@ void rest_range_read_manager::on_read_end(io_request& request, io_result result)
     if (result.outcome == io_result::kind::cancelled) return;
     file_io_unit& unit = units_[request.unit];
     progress& state = progress_.at(unit.id());
+    debug_assert(request.pages.size() <= state.pages_outstanding);
     state.pages_outstanding -= request.pages.size();
     if (result.outcome == io_result::kind::failed) {
         state.failed = true;

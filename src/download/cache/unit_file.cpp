@@ -3,6 +3,7 @@
 #include "platform/debug_text.h"
 #include "platform/error.h"
 #include "platform/files/file.h"
+#include "plugin_support/base/assertion.h"
 
 namespace brundle {
 namespace {
@@ -32,6 +33,7 @@ IAsynFile* unit_file::acquire_device() {
 }
 
 void unit_file::release_device() {
+    debug_assert(uses_ != 0);
     if (--uses_ == 0 && !options_.keep_open) close();
 }
 
