@@ -52,6 +52,7 @@ void config_tcp_handler::on_peer_info() {
 }
 
 void config_tcp_handler::send() {
+    debug_assert(!is_busy());
     restart_timer(timer_limit, exchange_limit, false);
     send_command(*request_);
 }

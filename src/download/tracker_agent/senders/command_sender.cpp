@@ -1,6 +1,7 @@
 #include "download/tracker_agent/senders/command_sender.h"
 
 #include "download/tracker_agent/transport/udp_transport.h"
+#include "plugin_support/framework_client/frame_thread.h"
 #include "plugin_support/transport/no_server.h"
 
 #include <set>
@@ -61,6 +62,7 @@ HRESULT CCommandSender::Close() {
 HRESULT CCommandSender::Send(IUnknown* command, bool at_front) {
     if (!command) return E_INVALIDARG;
     if (!is_open_) return E_UNEXPECTED;
+    debug_assert(plugin_support::in_frame_thread());
     return platform::catch_bad_alloc([&] {
         HRESULT result = S_OK;
         std::unique_ptr<caller_command> wrapped = caller_command::wrap(kind_, command, result);
@@ -97,6 +99,7 @@ void CCommandSender::send_next() {
     if (std::exchange(is_sending_, true)) return;
     const com_ptr<CCommandSender> keep(this);
     while (!current_ && !waiting_.empty()) {
+        debug_assert(places_.size() == waiting_.size());
         current_ = std::move(waiting_.front());
         places_.erase(current_->get());
         waiting_.pop_front();

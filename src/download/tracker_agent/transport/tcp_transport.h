@@ -2,6 +2,7 @@
 
 #include "download/tracker_agent/transport/agent_proxy.h"
 #include "download/tracker_agent/transport/command_transport.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/transport/cmd_tcp_handler.h"
 
 namespace corvale {
@@ -25,7 +26,10 @@ public:
     tcp_transport(server_address server, client& client)
         : cmd_tcp_handler(std::move(server)), client_(client) {}
 
-    void send(const plugin_support::cmd& command) override { send_command(command); }
+    void send(const plugin_support::cmd& command) override {
+        debug_assert(!is_busy());
+        send_command(command);
+    }
     void abort() override { reset(); }
     void disconnect() override { close_connection(); }
 

@@ -2,6 +2,7 @@
 
 #include "download/tracker_agent/commands/pseed_command.h"
 #include "platform/error.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/base/exceptions.h"
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/host_access/setting.h"
@@ -38,6 +39,8 @@ void cmd_udp_handler::open_socket() {
 }
 
 void cmd_udp_handler::send(const plugin_support::cmd& command) {
+    debug_assert(!exchange_);
+    debug_assert(dynamic_cast<const pseed_command*>(&command));
     try {
         if (!socket_) open_socket();
         prepare(command);
@@ -101,6 +104,7 @@ void cmd_udp_handler::receive() {
 }
 
 void cmd_udp_handler::on_io_complete(asyn_io_operation* operation) {
+    debug_assert(exchange_);
     if (operation == resolving_) return on_resolved();
     const auto [error, bytes] = operation->io_result();
     if (operation == exchange_->sending) return on_sent(error);
@@ -126,6 +130,7 @@ void cmd_udp_handler::on_sent(std::int32_t error) {
 }
 
 void cmd_udp_handler::on_timeout(std::uint32_t) {
+    debug_assert(exchange_);
     if (--exchange_->sends_left <= 0) return fail("no answer in time");
     if (!exchange_->is_read_pending) receive();
     transmit();
