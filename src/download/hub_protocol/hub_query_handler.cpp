@@ -1,5 +1,7 @@
 #include "download/hub_protocol/hub_query_handler.h"
 
+#include "plugin_support/base/assertion.h"
+
 namespace ferrant {
 
 void hub_query_handler::post_result(hub_info result) {
@@ -11,12 +13,15 @@ void hub_query_handler::post_failure(const hub_failure& failure) {
 }
 
 void hub_query_handler::post(answer_message type, void* answer) {
+    debug_assert(!is_answer_posted_);
     const auto object = reinterpret_cast<std::intptr_t>(answer);
-    if (failed(post_message(type, object, 0))) on_message_canceled(type, object, 0);
+    is_answer_posted_ = succeeded(post_message(type, object, 0));
+    if (!is_answer_posted_) on_message_canceled(type, object, 0);
 }
 
 // The owner is called last, because it may delete the handler.
 void hub_query_handler::on_message(std::uint32_t type, std::intptr_t object, std::intptr_t) {
+    is_answer_posted_ = false;
     if (type == message_hub_result) {
         const std::unique_ptr<hub_info> result(reinterpret_cast<hub_info*>(object));
         owner_.on_hub_result(*result);

@@ -41,6 +41,7 @@ private:
     void post(answer_message type, void* answer);
 
     hub_query_owner& owner_;
+    bool is_answer_posted_ = false; // and not delivered yet
 };
 
 } // namespace ferrant
