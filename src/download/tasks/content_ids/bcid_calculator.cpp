@@ -23,6 +23,7 @@ void bcid_calculator::set_file_size(std::uint64_t file_size) {
 
 void bcid_calculator::add_blocks(const std::vector<std::uint32_t>& blocks) {
     if (blocks.empty()) return;
+    debug_assert(bcids_.block_size() != 0);
     if (hashed_ != 0) restart_block(); // the one that was next
     queue_.insert(queue_.end(), blocks.rbegin(), blocks.rend());
 }

@@ -1,5 +1,6 @@
 #include "download/tasks/correction/correct_error_manager.h"
 
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/files/file_types.h"
 #include "plugin_support/files/temp_filename.h"
@@ -171,6 +172,7 @@ void correct_error_manager::count_error(const com_ptr<IResource>& supplier) {
 }
 
 correct_error_manager::entry& correct_error_manager::begin_correction(std::uint32_t block) {
+    debug_assert(!has_settled_);
     const auto [found, is_new] = entries_.try_emplace(block);
     if (is_new) files_.hold_range(files_.block_range(block));
     return found->second;

@@ -48,6 +48,7 @@ void block_verifier::on_io_complete(plugin_support::asyn_io_operation* operation
 }
 
 hub_bcid_record::comparison block_verifier::check_calculated() {
+    debug_assert(has_bcid_for_each_verified_block());
     const bcids_info fresh = calculator_.take_new_bcids();
     if (!has_hub_bcids()) {
         // They also stay in the calculator's list, to be compared if the hub answers later.
@@ -104,6 +105,7 @@ void block_verifier::start_over(std::uint32_t block_size) {
 }
 
 void block_verifier::set_file_size(std::uint64_t file_size) {
+    debug_assert(file_size == 0 || !stored_.intersects(range::between(file_size, range::open)));
     range_queue last_bytes; // of the file as it was and as it is now
     for (const std::uint64_t size : {file_size_, file_size})
         if (size != 0) last_bytes.add_range({size - 1, 1});
@@ -116,6 +118,12 @@ void block_verifier::set_file_size(std::uint64_t file_size) {
 void block_verifier::discard_hub_bcids() {
     record_.hub_bcids.discard();
     for (const auto& [index, bcid] : std::exchange(failed_, bcids_info())) accept(index, bcid);
+}
+
+bool block_verifier::has_bcid_for_each_verified_block() const {
+    std::size_t blocks = 0;
+    for (const range& r : verified_.ranges()) blocks += block_index(r.end() - 1) - block_index(r.pos()) + 1;
+    return blocks == verified_bcids().size();
 }
 
 // Returns, in ascending order, the blocks that the ranges touch and whose bytes are all stored.

@@ -61,6 +61,7 @@ private:
     void on_io_complete(plugin_support::asyn_io_operation* operation) override;
 
     const bcids_info& verified_bcids() const { return record_.verified_bcids; }
+    bool has_bcid_for_each_verified_block() const;
     bool has_hub_bcids() const { return record_.hub_bcids.has_bcids_for(file_size_, record_.block_size()); }
     std::vector<std::uint32_t> whole_blocks_touching(const range_queue& ranges) const;
     range_queue widen_to_blocks(const range_queue& ranges) const;

@@ -2,6 +2,7 @@
 
 #include "platform/debug_text.h"
 #include "platform/error.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/base/exceptions.h"
 
 namespace ferrant {
@@ -50,6 +51,8 @@ data_file_handler::~data_file_handler() {
 }
 
 void data_file_handler::open(const std::string& path, progress_saver& saver) {
+    debug_assert(!saver_);
+    debug_assert(!transfer_closed_);
     record_.data_path = path;
     saver_ = &saver;
     buffer_->open_unit(path, verifier_.file_size(), record_.ranges.downloaded);
@@ -101,6 +104,7 @@ range_queue data_file_handler::store(const file_piece& piece, std::string_view u
     range_queue added;
     stored().gaps_in(piece.where, added);
     if (added.ranges().empty()) return added;
+    vorhelm_assert(!transfer_closed_);
     if (!buffer_->transfer().write(piece.data, piece.where)) {
         on_write_failed(platform::not_enough_memory);
         return {};
@@ -214,6 +218,7 @@ void data_file_handler::discard_ranges(const range_queue& ranges) {
     if (awaited_) awaited_->subtract(dropped);
     if (saver_) saver_->save_now();
     buffer_->drop_ranges(dropped);
+    assert_nested_sets();
     advance_later();
 }
 
@@ -267,6 +272,13 @@ void data_file_handler::mark_missing(range_queue ranges) {
     file_.remove_received(ranges);
 }
 
+// Walks through all ranges, so call it only where that is little beside the rest.
+void data_file_handler::assert_nested_sets() const {
+    debug_assert(stored().contains(record_.ranges.downloaded));
+    debug_assert(stored().contains(get_verified_ranges()));
+    debug_assert(file_.get_received().contains(stored()));
+}
+
 void data_file_handler::on_written(const range_queue& ranges) {
     const range_queue written = parts_within(stored(), ranges);
     if (!written.ranges().empty()) {
@@ -275,6 +287,7 @@ void data_file_handler::on_written(const range_queue& ranges) {
                 record_.ranges.range_map(url).add_ranges(part.ranges());
         record_.ranges.downloaded.add_ranges(written.ranges());
         if (saver_) saver_->save_later(written.total_length());
+        assert_nested_sets();
     }
     report_progress();
 }

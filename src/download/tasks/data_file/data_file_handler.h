@@ -95,6 +95,7 @@ private:
     void check_block(const simple_data_receiver& receiver);
     block_check_record check_calculated();
     void mark_missing(range_queue ranges);
+    void assert_nested_sets() const;
     void advance();
     void advance_later();
     void report_progress();

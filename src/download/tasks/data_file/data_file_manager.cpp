@@ -413,6 +413,7 @@ void data_file_manager::set_kind_other(std::string url, std::string referrer) {
 }
 
 void data_file_manager::set_kind(source_kind kind) {
+    debug_assert(record_.ranges.by_url.size() <= 1);
     record_.kind = kind;
     if (!files_.saver()) return;
     // Bytes of this source may soon replace those of others on the disk, where an old record still names them

@@ -33,6 +33,10 @@ platform::flushing flushing_of(const cfgdata_info& record) {
                                                                  : platform::flushing::now;
 }
 
+bool is_whole_file(const range_queue& downloaded, std::uint64_t size) {
+    return size != 0 ? downloaded == range_queue(range(0, size)) : downloaded.ranges().empty();
+}
+
 void log_failure(const std::string& what, const std::exception& failure) {
     platform::write_debug_text("cannot " + what + ": " + failure.what());
 }
@@ -94,6 +98,7 @@ void delete_data(const std::string& data, bool has_suffix) {
 } // namespace
 
 void download_files::create(const std::string& path) {
+    debug_assert(path_.empty());
     file_ex data;
     // Not in the background, where it would replace a file that has taken the name meanwhile.
     occupy(path, [&](const std::string& name) { data = file_ex(name, file_ex::create_new); });
@@ -101,6 +106,8 @@ void download_files::create(const std::string& path) {
 }
 
 void download_files::recreate(const std::string& path, bool keep_data) {
+    debug_assert(!path_.empty());
+    debug_assert(!is_sizing());
     saver_.reset();
     if (path != path_) {
         const std::string old_path = path_;
@@ -183,6 +190,7 @@ task_error download_files::open(const std::string& path) {
 }
 
 void download_files::finish(const std::string& final_path, std::uint64_t size) {
+    vorhelm_assert(is_whole_file(record_.ranges.downloaded, size));
     const std::string data = data_path();
     const auto info = platform::get_file_info(data);
     // Written bytes are on the disk already. A length that was cut may not be, even if an earlier run did it.

@@ -130,6 +130,7 @@ std::string file_namer::name_from_sources(const std::string& current, bool creat
     const bool is_large = info_.file_info_ptr()->get_file_size() >= small_filesize_;
     const std::string choice =
         choose_source_name(*source, others, {.created_by_cid = created_by_cid, .avoid_pictures = is_large});
+    debug_assert(choice.find_first_of("\\/") == choice.npos);
     return get_file_ext_lower(choice) != get_file_ext_lower(current) ? choice : current;
 }
 

@@ -3,6 +3,7 @@
 #include "download/tasks/content_ids/bcid_calculator.h"
 #include "download/tasks/content_ids/hub_bcid_record.h"
 #include "download/tasks/progress/hub_statistic.h"
+#include "plugin_support/base/assertion.h"
 
 #include <cstdint>
 #include <map>
@@ -74,7 +75,10 @@ struct cfgdata_info {
     std::uint8_t data_file_byte = 0; // the client's, for the report to the hub
 
     bool is_size_known() const { return file_size != 0; }
-    std::uint32_t block_size() const { return verified_bcids.block_size(); }
+    std::uint32_t block_size() const {
+        debug_assert(verified_bcids.block_size() == calculator.get_bcids().block_size());
+        return verified_bcids.block_size();
+    }
     // Sets the block size of the verified and of the calculated BCIDs.
     void set_block_size(std::uint32_t size) {
         verified_bcids.set_block_size(size);

@@ -3,6 +3,7 @@
 #include "platform/debug_text.h"
 #include "platform/error.h"
 #include "platform/threads/wait.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/base/exceptions.h"
 
 #include <utility>
@@ -20,6 +21,7 @@ progress_saver::progress_saver(cfgfile_manager file, const cfgdata_info& record,
       record_length_(file_.length()) {}
 
 progress_saver::~progress_saver() {
+    debug_assert(!is_reporting_);
     wait_for_worker();
     close();
 }
@@ -44,7 +46,11 @@ bool progress_saver::write_owed_save() {
 
 void progress_saver::on_message(std::uint32_t, std::intptr_t save_number, std::intptr_t) {
     if (save_number != save_number_ || !running_) return; // write_owed_save has ended it
-    if (!end_save()) on_failure_(error_ == platform::disk_full ? error_disk_full : error_cannot_write);
+    if (!end_save()) {
+        is_reporting_ = true;
+        on_failure_(error_ == platform::disk_full ? error_disk_full : error_cannot_write);
+        is_reporting_ = false;
+    }
     start_save_if_due();
 }
 
@@ -62,6 +68,7 @@ void progress_saver::start_save_if_due() {
 
 // Returns the content to write, and counts everything asked for so far as done.
 std::string progress_saver::begin_save() {
+    debug_assert(!running_);
     std::string content = encode_cfg(record_);
     record_length_ = content.size();
     confirmed_ = 0;

@@ -60,6 +60,7 @@ private:
     bool owed_ = false;             // the record has changed since then, or that save failed
     bool urgent_ = false;           // and the next one is not to be put off
     bool failure_logged_ = false;
+    bool is_reporting_ = false; // calls on_failure_
 };
 
 } // namespace ferrant
