@@ -80,7 +80,9 @@ void p2s_task_event_handler::on_message(std::uint32_t type, std::intptr_t, std::
 
 void p2s_task_event_handler::on_start() {
     if (ctrl_state_ != STATE_IDLE || exit_state_) return;
+    debug_assert(!is_end_owed_);
     held_owner_ = owner_.hold();
+    debug_assert(held_owner_);
     platform::reset_event(info_.stop_event.get());
     info_.state = result_state::started;
     ctrl_state_ = STATE_RUNNING;

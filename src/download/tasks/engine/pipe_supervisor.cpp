@@ -3,6 +3,7 @@
 #include "download/tasks/engine/engine_states.h"
 #include "download/tasks/engine/task_ids.h"
 #include "download/tasks/sub_task/pipe_answers.h"
+#include "plugin_support/base/assertion.h"
 
 namespace ferrant {
 
@@ -28,6 +29,7 @@ void pipe_supervisor::on_pipe_size(server_pipe& pipe, std::uint64_t size) {
 }
 
 void pipe_supervisor::accept_pipe(server_pipe& pipe) {
+    debug_assert(pipe.announced_size() == file_.get_file_size());
     info_.is_data_started = true;
     info_.state = result_state::data_flowing;
     if (pipe.resource().supports_ranges()) run_.on_size_accepted();

@@ -3,6 +3,7 @@
 #include "download/tasks/engine/engine_states.h"
 #include "download/tasks/engine/task_figures.h"
 #include "download/tasks/sub_task/pipe_answers.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/url/url_for_log.h"
@@ -45,6 +46,7 @@ bool task_run::create_dispatcher() {
 }
 
 void task_run::start_fetching() {
+    debug_assert(dispatcher_);
     if (parameters_.is_continued_task)
         (*dispatcher_)->SetDispatchParam(calc_block_size(file_.get_file_size()));
     else
@@ -108,9 +110,11 @@ void task_run::drop_dispatcher() {
     dropped->remove_all_resources();
     store_.set_dispatcher(nullptr);
     sources_.close();
+    debug_assert(pipes_.size() == 0);
 }
 
 void task_run::close() {
+    debug_assert(!is_handling_message_);
     drop_dispatcher();
     inputs_.release();
     files_->close_files();
@@ -118,9 +122,11 @@ void task_run::close() {
 }
 
 void task_run::on_message(std::uint32_t type, std::intptr_t object, std::intptr_t argument) {
+    const bool is_nested = std::exchange(is_handling_message_, true); // some are sent, not posted
     on_file_message(type, object, argument);
     on_pipe_message(type, object, argument);
     on_message_canceled(type, object, argument);
+    is_handling_message_ = is_nested;
 }
 
 void task_run::on_message_canceled(std::uint32_t type, std::intptr_t object, std::intptr_t) {

@@ -135,6 +135,7 @@ private:
     block_corrections corrections_{{info_, parameters_, store_, *files_, gather_, *this}, *this};
     const com_ptr<dispatcher_view> view_;
     std::optional<dispatcher_bridge> dispatcher_;
+    bool is_handling_message_ = false;
 };
 
 } // namespace ferrant

@@ -1,5 +1,6 @@
 #include "download/tasks/search/p2s_res_searcher.h"
 
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/host_access/peer_info.h"
 #include "plugin_support/host_access/setting.h"
 #include "plugin_support/url/url_for_log.h"
@@ -125,6 +126,7 @@ void p2s_res_searcher::on_origin_answered() {
 }
 
 void p2s_res_searcher::query() {
+    debug_assert(state_ != FINISHED);
     kill_timer(timer_query);
     state_ = QUERYING;
     hub_query_handler_ = get_hub_factory().create_query_handler(

@@ -3,6 +3,7 @@
 #include "download/pipes/pipe_messages.h"
 #include "download/tasks/sub_task/pipe_answers.h"
 #include "interfaces/tasks/task.h"
+#include "plugin_support/base/assertion.h"
 
 namespace ferrant {
 
@@ -16,7 +17,7 @@ CP2sSubTask::CP2sSubTask(const owner_parts& owner)
 }
 
 CP2sSubTask::~CP2sSubTask() {
-    detach();
+    debug_assert(!owner_);
 }
 
 void CP2sSubTask::detach() {

@@ -1,5 +1,7 @@
 #include "download/tasks/task/frame_gate.h"
 
+#include "plugin_support/base/assertion.h"
+
 namespace ferrant {
 
 bool frame_gate::is_open() const {
@@ -16,6 +18,16 @@ bool frame_gate::post(std::function<void()> action) {
     return true;
 }
 
+void frame_gate::add(client& added) {
+    debug_assert(in_frame_thread() && is_open());
+    clients_.insert(&added);
+}
+
+void frame_gate::remove(client& removed) {
+    debug_assert(in_frame_thread() || !is_open());
+    clients_.erase(&removed);
+}
+
 // Returns false if nothing is queued.
 bool frame_gate::run_next() {
     std::function<void()> action;
@@ -30,6 +42,7 @@ bool frame_gate::run_next() {
 }
 
 void frame_gate::close() {
+    debug_assert(in_frame_thread());
     const plugin_support::scoped_lock closing(closed_lock_);
     {
         const std::scoped_lock guard(queue_lock_);

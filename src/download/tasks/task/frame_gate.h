@@ -44,9 +44,9 @@ public:
         return action();
     }
 
-    // Call these two from an action.
-    void add(client& added) { clients_.insert(&added); }
-    void remove(client& removed) { clients_.erase(&removed); }
+    // Call these two from an action; the first only while the gate is open.
+    void add(client& added);
+    void remove(client& removed);
 
     // Runs what is still queued, then notifies and removes every client.
     void close();

@@ -5,6 +5,7 @@
 #include "download/tasks/data_file/data_file_manager.h"
 #include "download/tasks/task/connect_info_factory.h"
 #include "download/tasks/task/task_interfaces.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/files/temp_filename.h"
 #include "plugin_support/host_access/zu_data.h"
@@ -62,9 +63,9 @@ CP2spTask::CP2spTask(std::shared_ptr<frame_gate> gate, const task_request& reque
     gate_->add(*this);
 }
 
-// No run is under way, because that would hold a reference.
 CP2spTask::~CP2spTask() {
     gate_->call([this] {
+        debug_assert(!engine_ || !engine_->is_active()); // a run holds a reference
         gate_->remove(*this);
         engine_.reset();
     });

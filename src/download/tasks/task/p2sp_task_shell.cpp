@@ -2,6 +2,7 @@
 
 #include "download/tasks/task/task_interfaces.h"
 #include "platform/debug_text.h"
+#include "plugin_support/base/assertion.h"
 
 namespace ferrant {
 
@@ -16,6 +17,7 @@ CP2spTaskShell::CP2spTaskShell(std::shared_ptr<frame_gate> gate, com_ptr<IP2spEv
 }
 
 CP2spTaskShell::~CP2spTaskShell() {
+    debug_assert(!switch_); // the new inner task would hold it
     inner_.as<IP2spEventsHolder>()->ClearEventsHolder(this);
 }
 

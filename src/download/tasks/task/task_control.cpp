@@ -1,5 +1,7 @@
 #include "download/tasks/task/task_control.h"
 
+#include "plugin_support/base/assertion.h"
+
 namespace ferrant {
 
 HRESULT task_control::start() {
@@ -115,7 +117,9 @@ void task_control::release_waiters() {
 }
 
 void task_control::release_run_if_at_rest() {
-    if (!engine_ || !engine_->is_active()) std::exchange(run_, {});
+    if (engine_ && engine_->is_active()) return;
+    debug_assert(stop_waiters_.empty());
+    std::exchange(run_, {});
 }
 
 void task_control::set_start_params(continue_record params) {
@@ -134,6 +138,7 @@ com_ptr<IP2spEvents> task_control::holder() const {
 }
 
 void task_control::on_started() {
+    debug_assert(!is_announced_);
     is_announced_ = true;
     if (const auto receiver = holder()) receiver->OnTaskStarted(&task_);
 }
