@@ -13,6 +13,8 @@ namespace plugin_support {
 // or 1), equal, greater, less, log10 (of the first argument) and pow.
 //
 // Returns false if the text is malformed or divides by 0.
+//
+// Nothing in the program calls it: no setting holds an expression.
 bool eval_expression(const std::map<std::string, double>& variables, const std::string& text, double& value);
 
 } // namespace plugin_support

@@ -1,3 +1,4 @@
+// Sockets that accept connections. Nothing in the program uses them: it only connects, with socket_device.h.
 #pragma once
 
 #include "interfaces/com/com_ptr.h"

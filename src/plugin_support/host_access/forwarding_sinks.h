@@ -1,4 +1,6 @@
-// COM objects that pass each call on to a plain C++ handler, which must outlive their last call.
+// COM objects that pass each call on to a plain C++ handler, which must outlive their last call. Nothing in
+// the program uses them: what listens to settings implements ISettingEvents itself, and nothing serves a
+// debug console.
 #pragma once
 
 #include "interfaces/host/debug_console_object.h"

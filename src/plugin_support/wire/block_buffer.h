@@ -7,7 +7,8 @@
 
 namespace plugin_support {
 
-// A fixed-capacity buffer that is filled at once and read sequentially.
+// A fixed-capacity buffer that is filled at once and read sequentially. Nothing in the program uses it: it
+// reads received bytes with byte_stream.
 class block_buffer {
 public:
     explicit block_buffer(std::size_t capacity) : data_(new char[capacity]), capacity_(capacity) {}
