@@ -1,18 +1,11 @@
 #include "mempool/mempool.h"
 
+#include "mempool/assertion.h"
 #include "mempool/process_pool.h"
 #include "mempool/slip_pool.h"
-#include "platform/assertion.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <pthread.h>
-#include <string_view>
-
-// Weak, because the pool is below the platform library, which may not be loaded.
-namespace platform {
-[[gnu::weak]] void fail(std::string_view text);
-}
 
 namespace yemmet {
 
@@ -36,18 +29,8 @@ constinit slip_pool slips{process_pool};
         unlock, unlock);
 }
 
-[[noreturn]] void fail(const char* text) {
-    if (platform::fail != nullptr) platform::fail(text);
-    std::fprintf(stderr, "%s\n", text);
-    std::abort();
-}
-
 } // namespace
 } // namespace yemmet
-
-// Crash reports are searched for this exact text, including its mistakes and this file's name.
-#define TEXT_OF(line) #line
-#define POOL_FAILURE(expression, line) expression " NOT TURE, FILE: " __FILE__ ", LINE: " TEXT_OF(line)
 
 void* block_alloc(std::size_t size) {
     return yemmet::process_pool.allocate(size);

@@ -3,12 +3,14 @@
 // region is used up or memory has run out.
 #pragma once
 
+#include "mempool/assertion.h"
 #include "mempool/free_list.h"
 #include "mempool/pages.h"
 #include "mempool/quick_lock.h"
 
 #include <array>
 #include <bit>
+#include <bitset>
 #include <cstddef>
 #include <cstdint>
 #include <mutex>
@@ -71,6 +73,7 @@ public:
         const std::lock_guard guard(lock_);
         if (chunk* used = with_free_.first()) {
             void* block = used->free.pop();
+            used->is_free[index_in_chunk(block)] = false;
             if (--used->free_count == 0) with_free_.remove(*used);
             return block;
         }
@@ -92,6 +95,7 @@ public:
 private:
     struct chunk {
         free_list free;
+        std::bitset<128> is_free; // by block: whether it is in the list
         std::uint32_t free_count = 0;
         chunk* next = nullptr;
         chunk* previous = nullptr;
@@ -101,11 +105,19 @@ private:
         return region_ + (&c - chunks_.data()) * std::size_t{layout_.unit};
     }
 
+    std::size_t index_in_chunk(const void* block) const {
+        const std::size_t offset = static_cast<const char*>(block) - region_;
+        return (offset & (layout_.unit - 1)) >> std::countr_zero(layout_.block);
+    }
+
     // Frees the block. Returns its chunk if all of that chunk's blocks are now free, else null.
     chunk* put_back(void* block) {
         const std::lock_guard guard(lock_);
         const std::size_t offset = static_cast<char*>(block) - region_;
         chunk& owner = chunks_[offset >> std::countr_zero(layout_.unit)];
+        const std::size_t index = index_in_chunk(block);
+        pool_assert(offset % layout_.block == 0 && !owner.is_free[index]);
+        owner.is_free[index] = true;
         if (owner.free.empty()) with_free_.push(owner);
         owner.free.push(block);
         if (++owner.free_count != layout_.unit / layout_.block) return nullptr;

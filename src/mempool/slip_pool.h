@@ -19,6 +19,7 @@ public:
     }
 
     void free(void* slip) {
+        pool_assert(reinterpret_cast<std::uintptr_t>(slip) % slip_size == 0);
         if (blocks_.owns(slip))
             blocks_.put(slip);
         else
@@ -35,25 +36,36 @@ private:
     // A slab's header, stored in an extra page after its slips.
     struct slab {
         free_list free;
+        std::bitset<slips_per_slab> is_free; // by slip: whether it is in the list
         std::size_t in_use = 0;
         std::size_t touched = 0; // slips that were allocated at least once
         slab* next = nullptr;
         slab* previous = nullptr;
     };
 
+    static std::size_t index_in_slab(const void* slip) {
+        return reinterpret_cast<std::uintptr_t>(slip) % slab_size / slip_size;
+    }
+
     void* take() {
         const std::lock_guard guard(lock_);
         slab* from = partial_slabs_.first();
         if (from == nullptr && (from = add_slab()) == nullptr) return nullptr;
         if (++from->in_use == slips_per_slab) partial_slabs_.remove(*from);
-        if (!from->free.empty()) return from->free.pop();
-        return reinterpret_cast<char*>(from) - slab_size + from->touched++ * slip_size;
+        if (from->free.empty())
+            return reinterpret_cast<char*>(from) - slab_size + from->touched++ * slip_size;
+        void* slip = from->free.pop();
+        from->is_free[index_in_slab(slip)] = false;
+        return slip;
     }
 
     void put(void* slip) {
         const std::lock_guard guard(lock_);
         char* start = static_cast<char*>(slip) - reinterpret_cast<std::uintptr_t>(slip) % slab_size;
         slab& owner = *reinterpret_cast<slab*>(start + slab_size);
+        const std::size_t index = index_in_slab(slip);
+        pool_assert(!owner.is_free[index]);
+        owner.is_free[index] = true;
         if (owner.in_use == slips_per_slab) partial_slabs_.push(owner);
         owner.free.push(slip);
         if (--owner.in_use != 0) return;
