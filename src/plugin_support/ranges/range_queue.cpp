@@ -1,5 +1,7 @@
 #include "plugin_support/ranges/range_queue.h"
 
+#include "plugin_support/base/assertion.h"
+
 #include <numeric>
 
 namespace plugin_support {
@@ -27,6 +29,7 @@ range_queue::range_queue(range_list ranges) : ranges_(std::move(ranges)) {
 }
 
 void range_queue::add_range(range r) {
+    debug_assert(r.pos() <= r.end());
     if (r.length() == 0) return;
     auto first = lower_bound(ranges_, r);
     auto last = first;
@@ -42,6 +45,7 @@ void range_queue::add_range(range r) {
 }
 
 void range_queue::remove_range(range r) {
+    debug_assert(r.pos() <= r.end());
     if (r.length() == 0) return;
     auto first = lower_bound(ranges_, r);
     if (first != ranges_.begin() && std::prev(first)->end() > r.pos()) {

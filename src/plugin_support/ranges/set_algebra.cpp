@@ -1,11 +1,19 @@
 // Operations on two sets of ranges. Each is a linear pass over the sorted lists.
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/ranges/range_queue.h"
 
 namespace plugin_support {
 namespace {
 
+bool are_sorted_and_apart(const range_list& list) {
+    const auto touch = [](const range& a, const range& b) { return a.end() >= b.pos(); };
+    return std::ranges::adjacent_find(list, touch) == list.end();
+}
+
 // Walks both lists once. `minus` gets the bytes of `list` that are not in `other`, `common` those in both.
 void sweep(const range_list& list, const range_list& other, range_list* minus, range_list* common) {
+    debug_assert(minus != &list && minus != &other && common != &list && common != &other);
+    debug_assert(are_sorted_and_apart(list) && are_sorted_and_apart(other));
     auto y = other.begin();
     for (const range& x : list) {
         while (y != other.end() && y->end() <= x.pos()) ++y;
@@ -25,6 +33,7 @@ void sweep(const range_list& list, const range_list& other, range_list* minus, r
 } // namespace
 
 void range_queue::unite_to(const range_queue& other, range_queue& out) const {
+    debug_assert(&out != this && &out != &other);
     const std::size_t before = out.ranges_.size();
     auto x = ranges_.begin();
     auto y = other.ranges_.begin();
@@ -90,6 +99,7 @@ void range_queue::intersect_range_to(range r, range_queue& out) const {
 }
 
 void range_queue::intersect_range_to(range r, range_list& out) const {
+    debug_assert(&out != &ranges_);
     out.clear();
     range common;
     for (auto it = first_near(r); it != ranges_.end() && it->pos() < r.end(); ++it)
@@ -116,6 +126,7 @@ void range_queue::unite_and_diff(const range_queue& other, range_queue& all, ran
 }
 
 void range_queue::gaps_in(range r, range_queue& out) const {
+    debug_assert(&out != this);
     out.clear();
     std::uint64_t covered = r.pos(); // all gaps before this position are found
     for (auto it = first_near(r); it != ranges_.end() && it->pos() < r.end(); ++it) {
