@@ -1,9 +1,8 @@
 #include "plugin_support/framework_client/asyn_dns.h"
 
-#include "plugin_support/base/assertion.h"
-#include "plugin_support/com/module_frame.h"
 #include "plugin_support/com/string_setter.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
+#include "plugin_support/framework_client/frame_thread.h"
 #include "plugin_support/machine/address_text.h"
 
 namespace plugin_support {
@@ -14,6 +13,7 @@ asyn_dns::asyn_dns() {
 }
 
 HRESULT asyn_dns::resolve(std::string_view host, asyn_io_operation& operation) {
+    debug_assert(in_frame_thread());
     return resolver_->Resolve(operation.get(), static_cast<std::uint32_t>(host.size()), host.data());
 }
 

@@ -1,6 +1,6 @@
 #include "plugin_support/framework_client/asyn_io_handler.h"
 
-#include "plugin_support/com/module_frame.h"
+#include "plugin_support/framework_client/frame_thread.h"
 #include "plugin_support/framework_client/socket_device.h"
 
 #include <algorithm>
@@ -31,6 +31,7 @@ std::unique_ptr<asyn_socket_device> asyn_io_operation::take_accepted_socket() {
 }
 
 asyn_io_operation* asyn_io_handler::create_operation(std::uint32_t buffer_size) {
+    debug_assert(in_frame_thread());
     com_ptr<IAsynIoOperation> made;
     if (failed(module_frame->CreateAsynIoOperation(operation_sink_.get(), made.out()))) return nullptr;
     if (buffer_size != 0 && failed(made->NewOpBuffer(buffer_size))) return nullptr;

@@ -1,16 +1,16 @@
 #include "plugin_support/framework_client/file_device.h"
 
 #include "platform/error.h"
-#include "plugin_support/base/assertion.h"
 #include "plugin_support/base/exceptions.h"
-#include "plugin_support/com/module_frame.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
+#include "plugin_support/framework_client/frame_thread.h"
 
 namespace plugin_support {
 namespace {
 
 // Only E_FAIL comes with a system error number; the other failures are refused calls.
 void check(HRESULT result, const char* failure) {
+    debug_assert(in_frame_thread()); // or callers would report a fault of the disk
     if (succeeded(result)) return;
     const std::uint32_t code = result == E_FAIL ? platform::last_error() : platform::no_error;
     throw file_exception(failure, static_cast<std::int32_t>(code));

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "plugin_support/com/module_frame.h"
 #include "plugin_support/framework_client/frame_calls.h"
+#include "plugin_support/framework_client/frame_thread.h"
 
 namespace plugin_support {
 
@@ -13,7 +13,10 @@ public:
     frame_mailbox() { calls_->set_frame(module_frame); }
     frame_mailbox(const frame_mailbox&) = delete;
     frame_mailbox& operator=(const frame_mailbox&) = delete;
-    ~frame_mailbox() { calls_->set_frame(nullptr); }
+    ~frame_mailbox() {
+        debug_assert(in_frame_thread()); // or a call may be using the owner
+        calls_->set_frame(nullptr);
+    }
 
     // Runs the call on the frame thread. Once the frame has ended it is dropped.
     void post(std::function<void()> call) const {

@@ -1,8 +1,6 @@
 #include "plugin_support/framework_client/socket_device.h"
 
 #include "interfaces/frame/asyn_proxy_tcp_socket.h"
-#include "plugin_support/base/assertion.h"
-#include "plugin_support/com/module_frame.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/framework_client/asyn_io_handler.h"
 #include "plugin_support/url/proxy_info.h"
@@ -17,6 +15,12 @@ bool fill_in(sockaddr_in& address, IAsynTcpSocket& socket, address_getter get) {
     if ((socket.*get)(&address.sin_addr.s_addr, &port) != S_OK) return false;
     address.sin_port = htons(port);
     return true;
+}
+
+// Sets the part of the buffer that the next request transfers.
+void set_window(const asyn_io_operation& operation, std::uint32_t length, std::uint32_t offset) {
+    const bool fits_the_buffer = succeeded(operation.get()->SetOpBufferRange(offset, length));
+    debug_assert(fits_the_buffer); // or the previous request's bytes would be transferred again
 }
 
 com_ptr<IAsynTcpSocket> create_socket() {
@@ -56,28 +60,28 @@ asyn_socket_device::asyn_socket_device(com_ptr<IAsynTcpSocket> socket) : socket_
 HRESULT asyn_socket_device::connect(std::string_view host, std::uint16_t port, asyn_io_operation& operation,
                                     std::int32_t priority) {
     operation.type = io_type::connect;
-    return socket_->Connect(operation.get(), static_cast<std::uint32_t>(host.size()), host.data(), port,
+    return socket().Connect(operation.get(), static_cast<std::uint32_t>(host.size()), host.data(), port,
                             priority);
 }
 
 HRESULT asyn_socket_device::recv(asyn_io_operation& operation, std::uint32_t length, std::uint32_t offset) {
     operation.type = io_type::receive;
-    operation.get()->SetOpBufferRange(offset, length);
-    return socket_->Read(operation.get());
+    set_window(operation, length, offset);
+    return socket().Read(operation.get());
 }
 
 HRESULT asyn_socket_device::send(asyn_io_operation& operation, std::uint32_t length, std::uint32_t offset) {
     operation.type = io_type::send;
-    operation.get()->SetOpBufferRange(offset, length);
-    return socket_->Write(operation.get());
+    set_window(operation, length, offset);
+    return socket().Write(operation.get());
 }
 
 bool asyn_socket_device::get_local_address(sockaddr_in& address) const {
-    return fill_in(address, *socket_, &IAsynTcpSocket::GetLocalAddress);
+    return fill_in(address, socket(), &IAsynTcpSocket::GetLocalAddress);
 }
 
 bool asyn_socket_device::get_remote_address(sockaddr_in& address) const {
-    return fill_in(address, *socket_, &IAsynTcpSocket::GetPeerAddress);
+    return fill_in(address, socket(), &IAsynTcpSocket::GetPeerAddress);
 }
 
 bool asyn_socket_device::has_peer_closed() const {

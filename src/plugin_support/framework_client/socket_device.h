@@ -3,6 +3,7 @@
 #include "interfaces/com/com_ptr.h"
 #include "interfaces/frame/asyn_ssl_socket.h"
 #include "interfaces/frame/speed_limit.h"
+#include "plugin_support/framework_client/frame_thread.h"
 
 #include <memory>
 #include <netinet/in.h>
@@ -30,9 +31,9 @@ public:
 
     HRESULT close() { return socket_->Close(); }
 
-    HRESULT set_recv_buffer(std::uint32_t bytes) { return socket_->SetRecvBufferSize(bytes); }
+    HRESULT set_recv_buffer(std::uint32_t bytes) { return socket().SetRecvBufferSize(bytes); }
     // Sets the receive timeout in milliseconds; -1 turns it off.
-    HRESULT set_option(std::int32_t receive_timeout) { return socket_->SetSocketParam(receive_timeout); }
+    HRESULT set_option(std::int32_t receive_timeout) { return socket().SetSocketParam(receive_timeout); }
 
     // Fill in the address and the port. Return false if the socket is not connected.
     bool get_local_address(sockaddr_in& address) const;
@@ -50,6 +51,12 @@ protected:
     explicit asyn_socket_device(com_ptr<IAsynTcpSocket> socket);
 
 private:
+    // Returns the socket for a call that it refuses on any thread but the frame's.
+    IAsynTcpSocket& socket() const {
+        debug_assert(in_frame_thread());
+        return *socket_;
+    }
+
     const com_ptr<IAsynTcpSocket> socket_;
 };
 

@@ -20,6 +20,7 @@ HRESULT timeout_handler::restart_timer(std::uint32_t timer_id, std::uint32_t mil
 }
 
 HRESULT timeout_handler::kill_timer(std::uint32_t timer_id) {
+    debug_assert(in_frame_thread()); // on any other the timer would still fire
     return timer_sink_ ? module_frame->KillTimer(timer_sink_.get(), timer_id) : E_UNEXPECTED;
 }
 
