@@ -1,10 +1,16 @@
 #include "plugin_support/base/thread.h"
 
+#include "plugin_support/base/assertion.h"
+
 #include <stdexcept>
 
 namespace plugin_support {
 
 thread::thread() : stop_event_(platform::create_event(platform::reset::manual)) {}
+
+thread::~thread() {
+    debug_assert(is_finished());
+}
 
 bool thread::start() {
     if (!is_finished())
@@ -25,6 +31,7 @@ void thread::stop() {
 
 void thread::stop_and_wait() {
     if (!thread_) return;
+    debug_assert(!is_current()); // it would wait for itself
     stop();
     platform::wait(handle());
 }

@@ -13,7 +13,7 @@ public:
     thread();
     thread(const thread&) = delete;
     thread& operator=(const thread&) = delete;
-    virtual ~thread() = default;
+    virtual ~thread();
 
     // Starts the thread. Returns false if the thread or its event cannot be created. Throws std::logic_error
     // if it is still running.

@@ -5,6 +5,7 @@
 #include "interfaces/host/download_lib_plugin.h"
 #include "interfaces/host/language_service.h"
 #include "platform/com/com_object.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/com/module_frame.h"
 #include "plugin_support/text/charset.h"
 
@@ -45,6 +46,8 @@ public:
     HRESULT OnUninit() override { return S_OK; }
 
 protected:
+    ~plugin_object() override { debug_assert(!module_host); } // Unload or a failed Load did not detach
+
     void attach(IDownloadLib* host) {
         module_host = host;
         host->Advise(this);

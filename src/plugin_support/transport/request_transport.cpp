@@ -166,6 +166,7 @@ void request_transport::on_io_complete(asyn_io_operation* operation) {
     if (stage == request_stage::receiving) return on_received({operation->buffer(), bytes});
     request_->sent += bytes;
     on_sent(bytes);
+    debug_assert(request_ && operation == request_->operation); // on_sent must leave the transport alone
     send_next();
 }
 
