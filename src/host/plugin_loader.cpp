@@ -1,6 +1,7 @@
 #include "host/plugin_loader.h"
 
 #include "host/stores/setting.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/com/singleton.h"
 #include "plugin_support/text/hex.h"
 
@@ -126,13 +127,15 @@ HRESULT plugin_loader::unload_here(const std::string& library) {
 }
 
 void plugin_loader::unload_all() {
-    calls_->set_frame(nullptr);
+    const com_ptr<IAsynFrame> frame = calls_->set_frame(nullptr);
+    debug_assert(!frame || frame->IsInAsynFrameThread() == S_OK);
     while (!loaded_.empty()) unload(std::prev(loaded_.end()));
     unloaded_.clear();
 }
 
 // The plug-in stays listed until its Unload has returned.
 void plugin_loader::unload(plugin_list::iterator plugin) {
+    debug_assert(plugin->complete);
     plugin->library->Unload();
     const plugin_support::scoped_lock guard(lock_);
     unloaded_.splice(unloaded_.end(), loaded_, plugin);

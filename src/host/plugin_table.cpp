@@ -51,6 +51,13 @@ constexpr built_in_provider built_in_providers[] = {
     {"{1C8F7FCA-A638-4875-B979-0DC14C4A6791}"_guid, "Quorel.dll"},   // IUpdateCtrl
 };
 
+constexpr bool is_built_in(std::string_view library) {
+    return std::ranges::any_of(built_in_plugins,
+                               [=](const built_in_plugin& row) { return row.library == library; });
+}
+static_assert(std::ranges::all_of(built_in_providers, is_built_in, &built_in_provider::library),
+              "a service whose provider is not listed would never be found");
+
 } // namespace
 
 plugin_entry* plugin_table::find(std::string_view library) {
