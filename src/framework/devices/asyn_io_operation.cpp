@@ -10,6 +10,7 @@ asyn_io_operation::~asyn_io_operation() {
 
 void asyn_io_operation::begin(request_type type, platform::handle device) {
     vorhelm_assert(!pending_);
+    debug_assert(manager_.belongs_to_this_thread()); // or the request may complete before it is marked
     type_ = type;
     device_ = device;
     result_was_set_ = false;

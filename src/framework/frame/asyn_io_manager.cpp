@@ -44,6 +44,7 @@ void asyn_io_manager::stop() {
         forwarder_->stop();
         leave_frame();
     } else if (!is_finished()) {
+        debug_assert(!in_frame_thread()); // it would wait for itself
         quit_operation quit(*this);
         post(quit);
         platform::wait(handle());
@@ -74,6 +75,7 @@ void asyn_io_manager::leave_frame() {
 
 // Other threads may keep posting meanwhile, hence the end marker.
 void asyn_io_manager::drop_queue() {
+    debug_assert(!is_running());
     forwarder_.reset(); // what it holds is older than what is in the queue
     quit_operation end(*this);
     post(end);

@@ -61,14 +61,18 @@ public:
     void stop();
 
     bool in_frame_thread() const { return frame_thread_ == platform::current_thread_id(); }
+    // Returns true on the frame thread, and everywhere while there is none.
+    bool belongs_to_this_thread() const { return !is_running() || in_frame_thread(); }
 
     void post(completion& packet) { queue_.post(packet); }
 
     // Returns the queue on which devices start their requests.
     platform::completion_queue& queue() { return queue_; }
 
-    // Frame thread only.
-    timer_manager& timers() { return timers_; }
+    timer_manager& timers() {
+        debug_assert(belongs_to_this_thread());
+        return timers_;
+    }
 
     // Abandons everything that is queued but was not delivered. Only while the loop is not running.
     void drop_queue();
@@ -76,6 +80,7 @@ public:
 private:
     class quit_operation;
 
+    bool is_running() const { return frame_thread_ != 0; }
     void run() override;
     bool start_in_ui_thread();
     void enter_frame();

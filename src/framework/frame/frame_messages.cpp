@@ -1,5 +1,8 @@
 #include "framework/frame/frame_messages.h"
 
+#include "plugin_support/base/assertion.h"
+
+#include <algorithm>
 #include <mutex>
 
 namespace framework {
@@ -130,10 +133,17 @@ void frame_messages::drop(packet& arrived) {
     arrived.messages.fill({});
 }
 
+bool frame_messages::packet::is_delivered() const {
+    return std::ranges::none_of(messages, &CAsynFrameMessage::sink);
+}
+
 // Taking the lock waits for a poster that is still adding to this packet. Earlier packets are recycled.
 void frame_messages::receive(packet& arrived) {
     const std::scoped_lock guard(lock_);
-    while (&packets_.front() != &arrived) spare_.splice(spare_.begin(), packets_, packets_.begin());
+    while (&packets_.front() != &arrived) {
+        debug_assert(packets_.front().is_delivered());
+        spare_.splice(spare_.begin(), packets_, packets_.begin());
+    }
 }
 
 template <class Predicate>

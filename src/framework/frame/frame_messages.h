@@ -50,6 +50,7 @@ private:
 
         void complete() override { owner.deliver(*this); }
         void abandon() override { owner.drop(*this); }
+        bool is_delivered() const; // or all its messages are cancelled
 
         frame_messages& owner;
         std::size_t count = 0;

@@ -2,7 +2,6 @@
 
 #include "platform/threads/clock.h"
 #include "platform/threads/wait.h"
-#include "plugin_support/base/assertion.h"
 
 namespace framework {
 

@@ -1,12 +1,14 @@
 #pragma once
 
+#include "plugin_support/base/assertion.h"
+
 #include <cstdint>
 #include <map>
 #include <optional>
 
 namespace framework {
 
-// A timer whose callback runs on the frame thread. It must be killed before it is destroyed.
+// A timer whose callback runs on the frame thread.
 class timeout_handler {
 public:
     virtual void on_timeout() = 0;
@@ -15,7 +17,7 @@ protected:
     timeout_handler() = default;
     timeout_handler(const timeout_handler&) = delete;
     timeout_handler& operator=(const timeout_handler&) = delete;
-    ~timeout_handler() = default;
+    ~timeout_handler() { debug_assert(!armed_); } // kill it first
 
 private:
     friend class timer_manager;

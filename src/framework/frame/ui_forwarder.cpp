@@ -44,6 +44,7 @@ void ui_forwarder::deliver() {
         batch.swap(forwarded_);
         if (timer_due_ <= platform::tick64()) timer_due_ = never;
     }
+    debug_assert(!delivering_); // callbacks never nest
     delivering_ = true;
     if (batch.empty()) timers_.fire_first();
     for (completion* const finished : batch) {
