@@ -5,6 +5,7 @@
 #include "framework/frame/singleton_instance.h"
 #include "platform/error.h"
 #include "platform/threads/clock.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/machine/address_text.h"
 
 #include <algorithm>
@@ -127,6 +128,7 @@ void connect_manager::on_socket_closed(platform::unique_handle socket) {
 }
 
 void connect_manager::close_socket(platform::unique_handle socket) {
+    debug_assert(!reports_->is_reporting()); // see IConnectManagerEvents
     admitted_sockets_.erase(socket.get());
     const auto found = connects_.find(socket.get());
     socket.reset();
@@ -138,6 +140,7 @@ void connect_manager::close_socket(platform::unique_handle socket) {
 
 void connect_manager::request_connect(asyn_io_operation& record, platform::handle socket,
                                       std::string_view host, std::uint16_t port, std::int32_t priority) {
+    debug_assert(!reports_->is_reporting()); // see IConnectManagerEvents
     if (!wait_objects_) return complete(record, platform::operation_aborted);
     if (host.empty() || connects_.contains(socket)) return complete(record, -1);
     reports_->on_connect_request(record, host, port, priority);
@@ -275,6 +278,8 @@ void connect_manager::remove(connecting_info& info) {
 }
 
 void connect_manager::publish_counts() {
+    debug_assert(connects_.size() == waiting_queue_.size() + connecting_queue_.size());
+    debug_assert(connecting_queue_.size() <= admitted_sockets_.size());
     syn_count_ = static_cast<std::uint32_t>(connects_.size());
     connection_count_ = static_cast<std::uint32_t>(admitted_sockets_.size());
 }

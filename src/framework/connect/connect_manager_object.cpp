@@ -12,30 +12,35 @@ IAsynIoOperation* client_of(const asyn_io_operation& record) {
 
 } // namespace
 
+template <class Event, class... Arguments>
+void CConnectManager::report(const asyn_io_operation& record, Event event, const Arguments&... arguments) {
+    IAsynIoOperation* const operation = client_of(record);
+    if (!operation) return;
+    is_reporting_ = true;
+    raise(event, operation, arguments...);
+    is_reporting_ = false;
+}
+
 void CConnectManager::on_connect_request(const asyn_io_operation& record, std::string_view host,
                                          std::uint16_t port, std::int32_t priority) {
     const plugin_support::STRING_EX text(host);
-    if (IAsynIoOperation* const operation = client_of(record))
-        raise(&IConnectManagerEvents::OnConnectRequest, operation, text.length, text.data, port, priority);
+    report(record, &IConnectManagerEvents::OnConnectRequest, text.length, text.data, port, priority);
 }
 
 void CConnectManager::on_resolve_complete(const asyn_io_operation& record, std::int32_t code,
                                           const std::vector<std::string>& addresses) {
     const plugin_support::STRING_ARRAY_EX texts(addresses);
-    if (IAsynIoOperation* const operation = client_of(record))
-        raise(&IConnectManagerEvents::OnResolveComplete, operation, code, texts);
+    report(record, &IConnectManagerEvents::OnResolveComplete, code, texts);
 }
 
 void CConnectManager::on_connect_attempt(const asyn_io_operation& record, std::int32_t error,
                                          std::string_view address) {
     const plugin_support::STRING_EX text(address);
-    if (IAsynIoOperation* const operation = client_of(record))
-        raise(&IConnectManagerEvents::OnConnectAttempt, operation, error, text.length, text.data);
+    report(record, &IConnectManagerEvents::OnConnectAttempt, error, text.length, text.data);
 }
 
 void CConnectManager::on_connect_complete(const asyn_io_operation& record, std::int32_t error) {
-    if (IAsynIoOperation* const operation = client_of(record))
-        raise(&IConnectManagerEvents::OnConnectComplete, operation, error);
+    report(record, &IConnectManagerEvents::OnConnectComplete, error);
 }
 
 } // namespace framework

@@ -25,6 +25,15 @@ public:
                              const std::vector<std::string>& addresses);
     void on_connect_attempt(const asyn_io_operation& record, std::int32_t error, std::string_view address);
     void on_connect_complete(const asyn_io_operation& record, std::int32_t error);
+
+    // Returns true while sinks are called. They must not change the frame's connects then.
+    bool is_reporting() const { return is_reporting_; }
+
+private:
+    template <class Event, class... Arguments>
+    void report(const asyn_io_operation& record, Event event, const Arguments&... arguments);
+
+    bool is_reporting_ = false; // frame thread only
 };
 
 } // namespace framework

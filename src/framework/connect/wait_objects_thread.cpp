@@ -1,5 +1,7 @@
 #include "framework/connect/wait_objects_thread.h"
 
+#include "plugin_support/base/assertion.h"
+
 #include <algorithm>
 
 namespace framework {
@@ -17,6 +19,7 @@ bool wait_objects_thread::is_full() const {
 void wait_objects_thread::add(platform::handle event, std::int64_t priority) {
     {
         const std::scoped_lock guard(lock_);
+        debug_assert(events_.size() < max_events); // or every wait would fail
         const auto place =
             std::ranges::upper_bound(events_, priority, std::greater(), &waited_event::priority);
         events_.insert(place, {event, priority});

@@ -2,6 +2,7 @@
 
 #include "framework/devices/asyn_io_operation.h"
 #include "platform/error.h"
+#include "plugin_support/base/assertion.h"
 
 #include <algorithm>
 
@@ -21,6 +22,8 @@ void accept_manager::stop() {
 
 void accept_manager::add_request(asyn_io_operation& record, platform::handle listener) {
     const std::scoped_lock guard(lock_);
+    debug_assert(thread_);
+    debug_assert(queued_.empty() || accepting_.size() == max_accepting);
     queued_.push_back({record, listener, {}});
     admit_requests();
 }
