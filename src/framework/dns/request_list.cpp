@@ -4,6 +4,7 @@
 #include "platform/text/text.h"
 #include "platform/threads/clock.h"
 #include "platform/threads/wait.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/base/exceptions.h"
 #include "plugin_support/machine/address_text.h"
 
@@ -98,6 +99,7 @@ bool request_list::advance_queries() {
     const std::scoped_lock guard(lock_);
     for (auto next = queries_.begin(); next != queries_.end();) {
         const auto query = next++;
+        debug_assert(!query->second.requests.empty());
         if (query->second.started)
             advance(query);
         else

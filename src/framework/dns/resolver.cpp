@@ -2,6 +2,7 @@
 
 #include "framework/dns/request_list.h"
 #include "platform/net/socket.h"
+#include "plugin_support/base/assertion.h"
 #include "plugin_support/base/thread.h"
 
 #include <array>
@@ -26,6 +27,7 @@ public:
 
     void release(const asyn_io_manager& frame) {
         const std::scoped_lock guard(users_lock_);
+        debug_assert(users_ > 0);
         requests_.end_requests(&frame);
         if (--users_ != 0) return;
         stop_and_wait();

@@ -4,6 +4,7 @@
 #include "platform/assertion.h"
 #include "platform/error.h"
 #include "platform/files/file.h"
+#include "plugin_support/base/assertion.h"
 
 #include <array>
 
@@ -77,6 +78,7 @@ void file_asyn_io_helper::stop() {
 }
 
 bool file_asyn_io_helper::queue_request(request_type type, platform::handle file, file_request request) {
+    debug_assert(!is_finished()); // or the record would never come back
     asyn_io_operation& record = *request.record;
     record.begin(type, file);
     try {

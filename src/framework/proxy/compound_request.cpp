@@ -21,6 +21,7 @@ void compound_request::start(asyn_io_operation& client) {
     client.begin(request_type::none, platform::handle::none);
     client_ = &client;
     start_first_step();
+    debug_assert(has_next_step_or_ended());
     if (is_running()) AddRef(); // until the last step has returned
 }
 
@@ -37,6 +38,7 @@ void compound_request::on_io_complete(asyn_io_operation&) {
             finish(cancellation_code_);
         else
             on_step_complete();
+        debug_assert(has_next_step_or_ended());
     }
     if (!is_running()) Release();
 }

@@ -38,6 +38,7 @@ protected:
 private:
     void on_io_complete(asyn_io_operation&) override;
     void on_io_abandoned(asyn_io_operation&) override;
+    bool has_next_step_or_ended() const { return record_.is_pending() == is_running(); }
 
     const std::int32_t cancellation_code_;
     asyn_io_operation* client_ = nullptr; // while it runs

@@ -37,6 +37,7 @@ bool tls_session::set_server_name(std::string name) {
 // Offers a copy, because OpenSSL marks the session of a connection that fails as unusable.
 void tls_session::resume(const tls_session& other) {
     if (has_failed() || other.has_failed()) return;
+    debug_assert(SSL_in_before(ssl_.get())); // the handshake has not begun
     const SSL_SESSION* const established = SSL_get0_session(other.ssl_.get());
     SSL_SESSION* const offered = established ? SSL_SESSION_dup(established) : nullptr;
     if (offered) SSL_set_session(ssl_.get(), offered);
@@ -45,10 +46,16 @@ void tls_session::resume(const tls_session& other) {
 }
 
 void tls_session::set_input(std::span<const char> received) {
+    debug_assert(has_read_all_input());
     BIO* const input = BIO_new_mem_buf(received.data(), static_cast<int>(received.size()));
     if (!input) return fail();
     BIO_set_mem_eof_return(input, -1); // its end is not the end of the stream
     SSL_set0_rbio(ssl_.get(), input);
+}
+
+bool tls_session::has_read_all_input() const {
+    BIO* const input = SSL_get_rbio(ssl_.get());
+    return !input || BIO_ctrl_pending(input) == 0;
 }
 
 std::size_t tls_session::output_size() const {

@@ -49,6 +49,7 @@ private:
     };
 
     bool set_server_name(std::string name);
+    bool has_read_all_input() const;
     void fail();
 
     std::unique_ptr<SSL, deleter> ssl_; // may be null after a failure

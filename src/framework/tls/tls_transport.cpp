@@ -2,6 +2,7 @@
 
 #include "interfaces/frame/asyn_io_operation_events.h"
 #include "platform/com/com_object.h"
+#include "plugin_support/base/assertion.h"
 
 #include <algorithm>
 
@@ -97,6 +98,7 @@ bool tls_transport::load_output(tls_session& session) {
 }
 
 HRESULT tls_transport::started(request kind, HRESULT result) {
+    debug_assert(pending_ == request::none);
     if (succeeded(result)) pending_ = kind;
     return result;
 }
