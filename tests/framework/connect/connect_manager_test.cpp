@@ -136,11 +136,14 @@ TEST_F(connects, wait_for_a_slot_and_start_by_priority) {
 TEST_F(connects, begin_when_a_connected_socket_makes_room) {
     const plain_listener listener;
     started.frame->SetMaxConnection(1);
-    connecting first(started), second(started), third(started);
+    connecting first(started), given_up(started), second(started), third(started);
     started.run([&] {
-        for (connecting* const each : {&first, &second, &third}) each->start("127.0.0.1", listener.port());
+        for (connecting* const each : {&first, &given_up, &second, &third})
+            each->start("127.0.0.1", listener.port());
     });
     EXPECT_EQ(first.operation.wait(), (outcome{0, 0}));
+    started.run([&] { given_up.socket->Close(); }); // while it waits
+    EXPECT_EQ(given_up.operation.wait(), (outcome{platform::operation_aborted, 0}));
     EXPECT_EQ(ask(&IAsynFrame::GetSynCount), 2u);
     started.run([&] { first.socket->Close(); });
     EXPECT_EQ(second.operation.wait(), (outcome{0, 0}));
