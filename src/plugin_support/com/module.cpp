@@ -1,7 +1,6 @@
 #include "plugin_support/com/module.h"
 
 #include "interfaces/com/plugin_exports.h"
-#include "plugin_support/base/assertion.h"
 
 #include <array>
 #include <cstdio>
@@ -32,7 +31,6 @@ const void* method_address(const IUnknown* object, std::size_t index) {
 } // namespace
 
 bool create_instance_from_module(platform::handle module, const guid& class_id, const guid& id, void** out) {
-    debug_assert(!*out);
     const auto get = platform::find_function<decltype(DllGetClassObject)>(module, "DllGetClassObject");
     com_ptr<IClassFactory> factory;
     if (!get || failed(get(class_id, IClassFactory::iid, factory.out_void())) || !factory) return false;
