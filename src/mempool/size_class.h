@@ -95,7 +95,7 @@ public:
 private:
     struct chunk {
         free_list free;
-        std::bitset<128> is_free; // by block: whether it is in the list
+        std::bitset<128> is_free; // by block: whether it is in the list; all are set in an emptied chunk
         std::uint32_t free_count = 0;
         chunk* next = nullptr;
         chunk* previous = nullptr;
@@ -123,6 +123,7 @@ private:
         if (++owner.free_count != layout_.unit / layout_.block) return nullptr;
         with_free_.remove(owner);
         owner = {};
+        owner.is_free.set();
         return &owner;
     }
 
@@ -130,6 +131,7 @@ private:
         if (region_ == nullptr) region_ = region; // never written again: `put` reads it without the lock
         if (chunk* again = emptied_.first()) {
             emptied_.remove(*again);
+            again->is_free.reset();
             fresh_ = start_of(*again);
         } else {
             if (region_ == nullptr || committed_ == layout_.region) return false;

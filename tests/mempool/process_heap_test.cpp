@@ -124,6 +124,16 @@ TEST(process_heap, a_fork_leaves_the_child_a_sound_pool) {
     }
 }
 
+TEST(process_heap, notices_a_slip_that_is_freed_twice) {
+    constexpr const char* complaint = "is_free.* NOT TURE";
+    std::vector<void*> slips(1000); // they fill whole chunks
+    std::ranges::generate(slips, slip_alloc);
+    const auto free_all = [&] { std::ranges::for_each(slips, slip_free); };
+    EXPECT_DEATH((slip_free(slips[500]), slip_free(slips[500])), complaint);
+    EXPECT_DEATH((free_all(), slip_free(slips[500])), complaint); // whose chunk was given back
+    free_all();
+}
+
 TEST(process_heap, debugging_hooks) {
     EXPECT_DEATH(
         block_size(nullptr),
