@@ -49,6 +49,12 @@ void settle_doubt(local_record& local) {
     if (std::exchange(local.may_be_synced, false) && local.gcid == local.details->old_gcid) set_synced(local);
 }
 
+// Returns true for a path below the root. What a damaged row names instead may lead to the root itself, or to
+// another file.
+bool is_path_of_row(std::u16string_view path) {
+    return path.starts_with(u'/') && !path.ends_with(u'/') && path.find(u"//") == path.npos;
+}
+
 // The next start takes a change without details for synced, and results find a change by its id.
 void check_record(const local_record& local) {
     debug_assert(local.details.has_value() == local.is_waiting());
@@ -72,7 +78,7 @@ std::vector<path_key> sync_state::load(std::vector<file_node> nodes) {
     std::vector<path_key> waiting;
     std::vector<icon_listener::path_state> states;
     for (file_node& loaded : nodes) {
-        if (!loaded.path.starts_with(u'/')) continue; // no row of ours
+        if (!is_path_of_row(loaded.path)) continue;
         const auto guard = tree_.lock();
         debug_assert(!has_operated_);
         file_node& node = tree_.find_or_create(loaded.path);

@@ -242,7 +242,8 @@ TEST_F(sync_state_test, loads_what_was_stored_and_names_what_still_waits) {
     const std::vector<file_node> stored = numbered_nodes(0, 2);
     std::vector<file_node> nodes = stored;
     nodes[0].local = {.state = local_state::synced, .dir = dir_flag::file, .gcid = content};
-    nodes.push_back({.path = u"no path of ours"});
+    for (const char16_t* const damaged : {u"no path", u"/", u"//", u"/0/", u"/0//1"})
+        nodes.push_back({.path = damaged, .local = stored[1].local});
     EXPECT_THAT(state_.load(nodes), ElementsAre(stored[1].key));
     EXPECT_EQ(state_.tree().size(), 3);
     state_.clear();
