@@ -100,15 +100,17 @@ void file_change_transaction::look_again() {
 }
 
 // Returns false if a waiting change is neither on its way to the service nor noted here. It would never
-// arrive.
+// arrive. That is right only for a name that an earlier version has synced, and that is ignored now.
 bool file_change_transaction::is_every_change_carried_on() const {
     const bool is_more_to_examine =
         classifier_.pending_count() + classifier_.waiting_count() > 0 || !unknown_.empty();
     if (stage_ != stage::running || is_more_to_examine) return true;
     const file_tree& tree = state_.tree();
+    disk_view disk(folder_);
     return std::ranges::all_of(tree.collect_subtree(tree.root()), [&](const path_key& key) {
-        const local_record& local = tree.find(key)->local;
-        return !local.is_waiting() || local.under_way_since != 0 || noticed_keys_.contains(key);
+        const file_node& node = *tree.find(key);
+        return !node.local.is_waiting() || node.local.under_way_since != 0 || noticed_keys_.contains(key) ||
+               disk.look(node.path).what == presence::ignored;
     });
 }
 

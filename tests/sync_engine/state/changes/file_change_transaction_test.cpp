@@ -298,6 +298,26 @@ TEST(watched_folders, go_on_with_changes_that_were_hidden) {
     folder.wait_until([&] { return folder.is_handed_over(u"/d/x"); });
 }
 
+// Its name was synced by an earlier version. The hashing refuses it, and has it looked at.
+TEST(watched_folders, leave_a_change_alone_whose_name_is_ignored_now) {
+    synced_folder folder;
+    folder.stop();
+    const std::u16string path = u"/.fuse_hidden1";
+    const file_node node{.key = make_path_key(path),
+                         .path = path,
+                         .local = {.state = local_state::pending,
+                                   .dir = dir_flag::file,
+                                   .action_id = "action",
+                                   .details = pending_details()}};
+    const file_node* const stored = &node;
+    ASSERT_TRUE(folder.database().write_nodes({&stored, 1}, store_error_code::uncounted));
+    folder.start();
+    folder.wait_for_scan();
+    folder.run([&] { folder.changes().look_at(path); });
+    platform::sleep(20'000); // until everything was looked at again
+    EXPECT_THAT(folder.waiting(), ElementsAre("+/.fuse_hidden1"));
+}
+
 // Its records never stop, so it is never quiet.
 TEST(watched_folders, hand_over_changes_beside_a_busy_file) {
     synced_folder folder;
