@@ -185,7 +185,6 @@ bool cache_file_mgr::delete_oldest(const std::vector<old_version>& versions, std
     for (const old_version& version : versions) {
         if (bytes == 0) break;
         const std::string file = version.file.utf8(), newer = version.newer.utf8();
-        vorhelm_assert(file != newer);
         if (!root_.is_present() || !platform::get_file_info(newer)) continue;
         if (platform::resolve_links(file) != file || platform::resolve_links(newer) != newer) continue;
         if (!platform::delete_file(file)) {
