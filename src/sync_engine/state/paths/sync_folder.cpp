@@ -7,9 +7,11 @@
 namespace halvesta {
 namespace {
 
+// The root may be a whole drive, which earlier versions have stored as "C:". A path in that is "C:a".
 bool is_at_or_below(std::u16string_view path, std::u16string_view root) {
+    const bool is_drive = root.ends_with(u'\\') || root.ends_with(u':');
     return paths_equal_ignore_case(path.substr(0, root.size()), root) &&
-           (path.size() == root.size() || path[root.size()] == u'\\' || root.ends_with(u'\\'));
+           (path.size() == root.size() || path[root.size()] == u'\\' || is_drive);
 }
 
 } // namespace

@@ -51,6 +51,7 @@ TEST(sync_folder, translates_between_local_paths_and_those_of_the_service) {
         {u"C:\\Norvek", u"C:\\Norvek\\a\\b.txt", u"/a/b.txt"},
         {u"Z:\\", u"Z:\\", u"/"},
         {u"Z:\\", u"Z:\\a", u"/a"},
+        {u"C:", u"C:a", u"/a"}, // as earlier versions have stored it
     };
     for (const auto& c : cases) {
         const sync_folder folder{file_path(c.root)};
