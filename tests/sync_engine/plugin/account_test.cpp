@@ -194,6 +194,14 @@ TEST_F(account, the_journal_is_kept_only_for_its_own_sync_root) {
     EXPECT_EQ(stored_folder(), u"C:\\sync");
 }
 
+TEST_F(account, may_have_a_whole_drive_as_its_sync_folder) {
+    start_host();
+    ASSERT_EQ(open(u"anna"), S_OK);
+    engine_->SetSyncFolder(u"C:\\");
+    EXPECT_EQ(open(u"anna"), S_OK); // waits for the call before
+    EXPECT_EQ(stored_folder(), u"C:\\");
+}
+
 // The account of this name on another service has another id.
 TEST_F(account, the_journal_is_kept_only_for_its_own_account_of_the_service) {
     constexpr const char* foreign = "REPLACE INTO config VALUES ('user_id', '7')";

@@ -142,11 +142,11 @@ HRESULT CHalvesta::ForgetPassword() {
 }
 
 HRESULT CHalvesta::SetSyncFolder(const char16_t* folder) {
-    std::u16string_view path = text_of(folder);
-    if (path.ends_with(u'\\')) path.remove_suffix(1);
     return catch_bad_alloc([&] {
+        // A drive's root keeps its separator: "C:" alone is the current folder there.
+        const file_path root = file_path(std::u16string(text_of(folder))).strip_trailing_separators();
         // On the frame thread it acts at once, because a following Start would overtake a queued call.
-        const auto taken = calls_->start([this, root = file_path(std::u16string(path))] {
+        const auto taken = calls_->start([this, root] {
             dispatcher_->account().set_sync_root(root);
             return S_OK;
         });
