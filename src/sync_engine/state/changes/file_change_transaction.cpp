@@ -252,15 +252,26 @@ void file_change_transaction::hand_over() {
 }
 
 // Leaves out what no longer waits, and what comes twice. Removals go first, those of the longest paths before
-// all others.
+// all others. A removed folder takes along what was removed from it before: that may still be in noticed_ or
+// loaded_.
 void file_change_transaction::submit(const std::vector<path_key>& keys) {
     std::vector<const file_node*> removed, changed;
     std::unordered_set<path_key, path_key::hash> known;
+    const file_tree& tree = state_.tree();
+    const auto add = [&](const file_node& node) {
+        if (!node.local.is_waiting() || !known.insert(node.key).second) return;
+        state_.set_under_way(node.key, true);
+        (node.local.state == local_state::removed ? removed : changed).push_back(&node);
+    };
     for (const path_key& key : keys) {
-        const file_node* const node = state_.tree().find(key);
-        if (!node || !node->local.is_waiting() || !known.insert(key).second) continue;
-        state_.set_under_way(key, true);
-        (node->local.state == local_state::removed ? removed : changed).push_back(node);
+        const file_node* const node = tree.find(key);
+        if (!node) continue;
+        add(*node);
+        if (node->local.state != local_state::removed) continue;
+        for (const path_key& below_key : tree.collect_subtree(*node)) {
+            const file_node& below = *tree.find(below_key);
+            if (below.local.state == local_state::removed && below.local.under_way_since == 0) add(below);
+        }
     }
     std::ranges::stable_sort(removed, std::greater(),
                              [](const file_node* node) { return node->path.size(); });

@@ -298,6 +298,17 @@ TEST(watched_folders, go_on_with_changes_that_were_hidden) {
     folder.wait_until([&] { return folder.is_handed_over(u"/d/x"); });
 }
 
+// The last run has found a part of it. The rest is found by the scan, which does not wait for that.
+TEST(watched_folders, hand_over_what_was_in_a_removed_folder_before_it) {
+    synced_folder folder;
+    EXPECT_THAT(folder.changes_after("rm d/x"), ElementsAre("-/d/x"));
+    folder.stop();
+    folder.run_shell("rm -r d");
+    folder.start();
+    folder.wait_for_scan();
+    EXPECT_THAT(folder.waiting(), ElementsAre("-/d", "-/d/e", "-/d/e/y", "-/d/x"));
+}
+
 // Its name was synced by an earlier version. The hashing refuses it, and has it looked at.
 TEST(watched_folders, leave_a_change_alone_whose_name_is_ignored_now) {
     synced_folder folder;
