@@ -108,12 +108,13 @@ bool file_pass::has_missing_bytes(const range_queue& ranges) const {
 
 bool file_pass::can_still_divide() const {
     const std::uint64_t min = std::max(rules_.min_divide_len, rules_.min_divide_len_between_sources);
-    return std::ranges::any_of(servers_, [&](const pipe_snapshot* pipe) {
-        const range allowed = pipe->first_own_range();
-        return std::ranges::any_of(map_.overlapping(allowed), [&](const segment& each) {
-            return each.is_wanted() && allowed.is_contain(each.bytes) && each.bytes.length() / 2 >= min;
-        });
-    });
+    const auto can_be_divided = [&](const segment& each) {
+        return each.is_wanted() && each.bytes.length() / 2 >= min;
+    };
+    return std::ranges::any_of(map_.segments(), can_be_divided) &&
+           std::ranges::any_of(servers_, [&](const pipe_snapshot* pipe) {
+               return pipe->first_own_range().is_contain(range(0, task_.file_size));
+           });
 }
 
 range_queue file_pass::urgent_ranges() const {

@@ -29,7 +29,8 @@ private:
     void serve_peers_first();
 
     bool has_missing_bytes(const plugin_support::range_queue& ranges) const;
-    // Returns true if an idle server could take a part of what others are fetching, instead of doing it too.
+    // Returns true if an idle server that has the whole file could take a part of what others are fetching,
+    // instead of doing it too. One that has just named a smaller size may be left without such a part.
     bool can_still_divide() const;
     plugin_support::range_queue urgent_ranges() const;
     // Returns how many pipes of a kind may fetch the same bytes.

@@ -52,9 +52,11 @@ private:
         };
     }
 
-    // The pipes of a server have the same part of the file.
+    // The pipes of a server have the same part of the file. It may be shorter than when they got their work,
+    // because an answer has just named another size.
     void add_source(std::uint64_t number, bool is_peer) {
         const range window = one_in(2) ? range(0, size_) : part_of({0, size_});
+        const range offered = one_in(3) ? range(window.pos(), 1 + below(window.length())) : window;
         const bool has_ranges = is_peer || !one_in(8);
         for (auto count = is_peer ? 1 : 1 + below(6); count > 0; --count) {
             pipe_snapshot& pipe = inputs.pipes.emplace_back();
@@ -64,7 +66,7 @@ private:
             if (!one_in(3)) pipe.speed = static_cast<std::uint32_t>(below(1 << 20));
             if (!one_in(3)) pipe.connect_time = static_cast<std::uint32_t>(below(3000));
             if (one_in(6)) continue; // it is closed
-            pipe.own_ranges = is_peer ? some_ranges(10) : window;
+            pipe.own_ranges = is_peer ? some_ranges(10) : offered;
             if (is_peer)
                 pipe.own_ranges.intersect_to(some_ranges(3), pipe.current_ranges);
             else if (one_in(2))
