@@ -72,7 +72,7 @@ void data_pipe_wrapper::return_to_waiting() {
 }
 
 void data_pipe_wrapper::set_connected() {
-    debug_assert(!removed_);
+    if (removed_) return;
     state_ = connect_state::connected;
     ever_opened_ = opened_ = tl_connected_ = true;
     silent_since_ = platform::tick64();
