@@ -165,6 +165,7 @@ void file_io_unit::store(range bytes, const char* data) {
             std::memcpy(own_memory(*page->second).at(piece.pos()), data + (piece.pos() - bytes.pos()),
                         piece.length());
             page->second->dirty = true;
+            update_state(page); // memory may run out before the last page
         }
     }
     valid_.add_range(inside);
@@ -338,7 +339,7 @@ void file_io_unit::end_write(const io_request& write, io_result::kind outcome) {
 
 void file_io_unit::release(page_index index) {
     const auto page = data_map_.find(index);
-    vorhelm_assert(state_of(*page->second) == page_state::releasable);
+    vorhelm_assert(!page->second->dirty);
     erase(page);
 }
 
