@@ -126,15 +126,16 @@ void download_task_manager::examine(download_item& item) {
     if (item.entry && is_as_installed(item, look(*node)))
         return queue_.set_state(item, download_state::installed);
     item.entry.reset();
-    if (needs_no_change(item, *node)) return;
+    if (leave_path_alone(item, *node)) return;
     if (item.dir == dir_flag::directory)
         place(item, *node);
     else
         fetch(item, *node);
 }
 
-// Returns true if the path is the service's version already, or if nothing may be done there for now.
-bool download_task_manager::needs_no_change(download_item& item, const file_node& node) {
+// Moves the item on if its path is the service's version already, or if nothing may be done there for now.
+// Returns false, and leaves the item as it is, if the path is to be changed.
+bool download_task_manager::leave_path_alone(download_item& item, const file_node& node) {
     const disk_view::sight now = look(node);
     switch (const target_match match = match_target(node, now)) {
     case target_match::different: return false;
@@ -276,7 +277,7 @@ void download_task_manager::install_ready() {
 void download_task_manager::install(download_item& item) {
     const file_node* const node = queue_.find_node(item);
     if (!node) return remove(item);
-    if (needs_no_change(item, *node)) return;
+    if (leave_path_alone(item, *node)) return;
     if (item.spare->is_unchanged()) return place(item, *node);
     item.spare.reset();
     retry_later(item);

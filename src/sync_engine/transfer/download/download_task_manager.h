@@ -86,7 +86,7 @@ private:
 
     void examine_items();
     void examine(download_item& item);
-    bool needs_no_change(download_item& item, const file_node& node);
+    bool leave_path_alone(download_item& item, const file_node& node);
     void fetch(download_item& item, const file_node& node);
     file_path find_source(const download_item& item);
 
