@@ -140,12 +140,13 @@ void update_cycle::on_commit_ended() {
 }
 
 void update_cycle::on_update_ok(const update_answer& response) {
-    owner_.set_space(response.total_space, response.used_space);
     if (!owner_.apply_update(response))
         restart_timer(timer_retry, retry_delay, false);
     else if (!keeps_versions_ && response.root_version > 0)
         send_ping();
     send_owed_ping();
+    // Last, since a sink may have the engine start over: the update would hide the news that it asks for.
+    owner_.set_space(response.total_space, response.used_space);
 }
 
 void update_cycle::on_update_failed(command_failure, const update_answer*) {
