@@ -1,6 +1,6 @@
 #pragma once
 
-#include "plugin_support/base/assertion.h"
+#include "plugin_support/framework_client/frame_thread.h"
 #include "sync_engine/state/paths/path_key.h"
 
 #include <algorithm>
@@ -37,6 +37,7 @@ private:
 
 // Owns the files of a transfer queue, and finds them by key, or by state in ascending size. Each call takes
 // time for what it returns, not for the whole queue. A file stays where it is in memory until it is erased.
+// Frame thread only.
 //
 // File is derived from queued_transfer.
 template <class File>
@@ -50,7 +51,9 @@ public:
     std::uint64_t total_size() const { return total_size_; } // of the files, in bytes
 
     // Returns null for an unknown key.
-    File* find(const path_key& key) {
+    File* find(const path_key& key) { return const_cast<File*>(std::as_const(*this).find(key)); }
+    const File* find(const path_key& key) const {
+        vorhelm_assert(plugin_support::in_frame_thread());
         const auto found = files_.find(key);
         return found == files_.end() ? nullptr : &found->second;
     }
@@ -71,7 +74,10 @@ public:
         in_state(file.state()).erase({file.size(), &file});
         files_.erase(path_key(file.key())); // a copy, since the argument must outlive the file
     }
-    void clear() { *this = {}; }
+    void clear() {
+        vorhelm_assert(plugin_support::in_frame_thread());
+        *this = {};
+    }
 
     void set_state(File& file, state next) {
         auto node = in_state(file.state()).extract({file.size(), &file});
@@ -111,8 +117,12 @@ public:
 private:
     using entry = std::pair<std::uint64_t, File*>; // with its size
 
-    std::set<entry>& in_state(state wanted) { return by_state_[static_cast<std::size_t>(wanted)]; }
+    std::set<entry>& in_state(state wanted) {
+        vorhelm_assert(plugin_support::in_frame_thread());
+        return by_state_[static_cast<std::size_t>(wanted)];
+    }
     const std::set<entry>& in_state(state wanted) const {
+        vorhelm_assert(plugin_support::in_frame_thread());
         return by_state_[static_cast<std::size_t>(wanted)];
     }
 

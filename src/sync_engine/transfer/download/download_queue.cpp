@@ -1,6 +1,22 @@
 #include "sync_engine/transfer/download/download_queue.h"
 
+#include <unordered_set>
+
 namespace halvesta {
+namespace {
+
+bool has_what_it_needs(const download_item& item, download_state next) {
+    switch (next) {
+    case download_state::queued: return true;
+    case download_state::downloading: return item.task != nullptr;
+    case download_state::preparing: return item.preparation != nullptr;
+    case download_state::ready: return item.spare.has_value();
+    case download_state::installed: return item.entry.has_value();
+    default: return false; // a list that wakes it, which other functions of the queue see to
+    }
+}
+
+} // namespace
 
 download_item* download_queue::find_fetcher(const std::string& gcid) {
     const auto found = contents_.find(gcid);
@@ -24,9 +40,39 @@ const file_node* download_queue::find_node(const download_item& item) const {
     return node && item.is_version_of(*node) ? node : nullptr;
 }
 
+void download_queue::set_state(download_item& item, download_state next) {
+    debug_assert(has_what_it_needs(item, next));
+    items_.set_state(item, next);
+}
+
 void download_queue::hold(download_item& item, download_state reason) {
     items_.set_state(item, reason);
     held_.push_back({item.key(), period_});
+}
+
+void download_queue::begin_period() {
+    debug_assert(wakes_all_that_wait());
+    ++period_;
+}
+
+// Returns false if an item would never arrive, because it is missing in the list that wakes it.
+bool download_queue::wakes_all_that_wait() const {
+    using enum download_state;
+    std::unordered_set<const download_item*> woken;
+    const auto note = [&](const path_key& key, auto... waiting) {
+        const download_item* const item = items_.find(key);
+        if (item && (... || (item->state() == waiting))) woken.insert(item);
+    };
+    for (const held_item& held : held_) note(held.key, failed, local_change);
+    for (const path_key& key : downloads_again_) note(key, remote_again);
+    for (const auto& [gcid, content] : contents_) {
+        if (content.duplicates.empty()) continue;
+        const download_item* const fetcher = items_.find(content.fetcher);
+        if (!fetcher || fetcher->gcid != gcid) continue;
+        for (const path_key& key : content.duplicates) note(key, duplicate);
+    }
+    return woken.size() == items_.count(failed) + items_.count(local_change) + items_.count(remote_again) +
+                               items_.count(duplicate);
 }
 
 std::vector<download_item*> download_queue::take_next(std::size_t limit) {
@@ -44,6 +90,7 @@ std::vector<download_item*> download_queue::take_next(std::size_t limit) {
 }
 
 bool download_queue::begin_fetch(download_item& item) {
+    vorhelm_assert(plugin_support::in_frame_thread());
     const auto [found, is_new] = contents_.try_emplace(item.gcid, content{item.key(), {}});
     if (found->second.fetcher == item.key()) return true;
     found->second.duplicates.push_back(item.key());
@@ -52,6 +99,7 @@ bool download_queue::begin_fetch(download_item& item) {
 }
 
 void download_queue::end_fetch(const download_item& item) {
+    vorhelm_assert(plugin_support::in_frame_thread());
     const auto found = contents_.find(item.gcid);
     if (found == contents_.end() || found->second.fetcher != item.key()) return;
     const std::vector<path_key> duplicates = std::move(found->second.duplicates);

@@ -29,10 +29,11 @@ public:
     // Returns the item's node, or null if that no longer describes the version.
     const file_node* find_node(const download_item& item) const;
 
-    void set_state(download_item& item, download_state next) { items_.set_state(item, next); }
+    // Sets `queued`, or a state in which the item has all that its next step needs.
+    void set_state(download_item& item, download_state next);
     // Sets one of the states `failed` and `local_change`. The item is examined again in the next period.
     void hold(download_item& item, download_state reason);
-    void begin_period() { ++period_; }
+    void begin_period();
     // Returns up to `limit` items that are to be examined: the smallest ones, then those held.
     std::vector<download_item*> take_next(std::size_t limit);
 
@@ -59,6 +60,7 @@ private:
     };
 
     void release(const std::vector<path_key>& duplicates, const std::string& gcid);
+    bool wakes_all_that_wait() const;
 
     const file_tree& tree_;
     upload_table<download_item> items_;

@@ -223,8 +223,8 @@ void download_task_manager::fail_download(download_item& item, const std::string
 
 // Makes the target a spare file: from a copy of the source, or from what is there already.
 void download_task_manager::prepare(download_item& item, const file_path& source, const file_path& target) {
-    queue_.set_state(item, download_state::preparing);
     item.preparation = std::make_shared<const file_path>(target);
+    queue_.set_state(item, download_state::preparing);
     const std::weak_ptr<const void> token = item.preparation;
     const spare_file_order order{source, target, item.gcid, item.size()};
     worker_.add(token, [this, token, order, key = item.key()] {

@@ -2,6 +2,7 @@
 
 #include "platform/error.h"
 #include "platform/files/access.h"
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/state/paths/server_path.h"
 
 namespace halvesta {
@@ -48,6 +49,7 @@ install_result path_installer::make_folder(std::u16string_view path) {
 }
 
 install_result path_installer::place_file(const file_node& node, const spare_file& spare) {
+    vorhelm_assert(node.server.state == server_state::changed);
     const disk_view::sight now = look(node.path);
     const file_path target = root_.folder().make_local_path(node.path);
     if (now.what == presence::file && !platform::copy_permissions(target.utf8(), spare.path.utf8()))

@@ -76,7 +76,7 @@ void upload_dispatcher::stop_requests() {
 }
 
 void upload_dispatcher::start_requests() {
-    if (is_paused_ || session_.server.host.empty()) return;
+    if (!may_send()) return;
     checker_.start(session_.server);
     schedule();
 }
@@ -112,9 +112,16 @@ void upload_dispatcher::clear() {
 
 // No connection is kept idle: a router may forget it, and the next chunk would be sent in vain.
 void upload_dispatcher::on_timeout(std::uint32_t) {
+    queue_.check_lists();
+    debug_assert(has_handler_for_each_upload());
     std::erase_if(handlers_, [](const auto& handler) { return !handler->file(); });
     retry_failed();
     schedule();
+}
+
+bool upload_dispatcher::has_handler_for_each_upload() const {
+    const auto busy = std::ranges::count_if(handlers_, [](const auto& handler) { return handler->file(); });
+    return std::cmp_equal(busy, files_.count(upload_state::uploading));
 }
 
 void upload_dispatcher::on_checked(std::vector<uploaded_file> finished) {
@@ -126,7 +133,7 @@ void upload_dispatcher::on_checked(std::vector<uploaded_file> finished) {
 void upload_dispatcher::schedule() {
     using enum upload_state;
     if (!files_.any(queued, uploading, failed, over_quota)) clear_quota_notice(); // nothing needs room
-    if (is_paused_ || session_.server.host.empty() || files_.any(upload_state::failed)) return;
+    if (!may_send() || files_.any(upload_state::failed)) return;
     if (!files_.any(queued)) queue_.release_held();
     while (files_.count(upload_state::uploading) < max_uploads()) {
         const std::vector<upload_file*> next = files_.select(1, upload_state::queued);
@@ -160,6 +167,7 @@ post_block_file_handler& upload_dispatcher::idle_handler() {
 
 void upload_dispatcher::send_next_chunk(upload_file& file, const file_node& node,
                                         post_block_file_handler& handler) {
+    debug_assert(may_send());
     const std::int32_t index = file.missing.back();
     block_item chunk;
     chunk.index = index;
@@ -177,7 +185,7 @@ void upload_dispatcher::send_next_chunk(upload_file& file, const file_node& node
 }
 
 void upload_dispatcher::retry_failed() {
-    if (is_paused_ || session_.server.host.empty()) return;
+    if (!may_send()) return;
     for (upload_file* const file : files_.select(files_.all, upload_state::failed)) {
         const file_node* const node = queue_.find_node(*file);
         if (!node)

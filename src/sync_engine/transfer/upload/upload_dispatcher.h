@@ -79,6 +79,7 @@ private:
         std::string path;      // of the requests
     };
 
+    bool may_send() const { return !is_paused_ && !session_.server.host.empty(); }
     void stop_requests();
     void start_requests();
     void on_timeout(std::uint32_t timer_id) override;
@@ -90,6 +91,7 @@ private:
     post_block_file_handler& idle_handler();
     void send_next_chunk(upload_file& file, const file_node& node, post_block_file_handler& handler);
     void remove(upload_file& file);
+    bool has_handler_for_each_upload() const;
 
     void on_block_done(post_block_file_handler& handler, upload_file& file, block_result result) override;
     void on_block_stored(post_block_file_handler& handler, upload_file& file);

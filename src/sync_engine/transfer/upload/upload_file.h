@@ -48,8 +48,8 @@ public:
     // Returns how many of its bytes the service has, with those that are under way.
     std::uint64_t done() const { return std::min(size(), stored + sent); }
 
-    std::string action_id; // names the version
-    std::string gcid;
+    std::string action_id;             // names the version
+    const std::string gcid;            // upload_queue has views into it
     std::vector<std::int32_t> missing; // the indexes of the chunks that the service lacks, the next one last
     std::uint64_t stored = 0;          // bytes of the other chunks
     std::uint64_t sent = 0;

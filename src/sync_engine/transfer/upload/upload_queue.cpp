@@ -2,6 +2,9 @@
 
 #include "platform/threads/clock.h"
 
+#include <algorithm>
+#include <unordered_set>
+
 namespace halvesta {
 namespace {
 
@@ -9,6 +12,20 @@ constexpr std::uint32_t hold_time = 30'000;
 
 bool is_waiting_for_upload(const local_record& local) {
     return local.is_pending() && local.dir == dir_flag::file && local.size > 0 && !local.block_list.empty();
+}
+
+bool has_what_it_needs(const upload_file& file, upload_state next) {
+    switch (next) {
+    case upload_state::checking: return true;
+    case upload_state::queued:
+    case upload_state::uploading:
+    case upload_state::failed: return !file.missing.empty();
+    default: return false; // a list that wakes it, which other functions of the queue see to
+    }
+}
+
+bool has_own_key(const std::pair<std::string_view, upload_file*>& entry) {
+    return entry.first.data() == entry.second->gcid.data();
 }
 
 } // namespace
@@ -40,12 +57,17 @@ const file_node* upload_queue::find_node(const upload_file& file) const {
     return is_current ? node : nullptr;
 }
 
+void upload_queue::set_state(upload_file& file, upload_state next) {
+    debug_assert(has_what_it_needs(file, next));
+    files_.set_state(file, next);
+}
+
 void upload_queue::hold(upload_file& file, upload_state reason) {
     file.retries = 0;
     file.held_since = platform::tick();
     held_.push_back({file.key(), file.held_since});
     if (reason == upload_state::held) leave(file);
-    set_state(file, reason);
+    files_.set_state(file, reason);
 }
 
 void upload_queue::release_held() {
@@ -68,11 +90,12 @@ void upload_queue::release(upload_file& file) {
 }
 
 std::vector<uploaded_file> upload_queue::finish(upload_file& file) {
+    debug_assert(is_uploaded_first(file));
     std::vector<uploaded_file> finished;
     const auto mark_done = [&](upload_file& each) {
         each.stored = each.size();
         each.end_measurement();
-        set_state(each, upload_state::done);
+        files_.set_state(each, upload_state::done);
         finished.push_back({each.key(), each.action_id});
     };
     uploaded_first_.erase(file.gcid);
@@ -85,15 +108,43 @@ std::vector<uploaded_file> upload_queue::finish(upload_file& file) {
 void upload_queue::enter(upload_file& file, upload_state unless_duplicate) {
     const bool is_first = uploaded_first_.try_emplace(file.gcid, &file).second;
     if (!is_first) duplicates_.emplace(file.gcid, &file);
-    set_state(file, is_first ? unless_duplicate : upload_state::duplicate);
+    files_.set_state(file, is_first ? unless_duplicate : upload_state::duplicate);
 }
 
 void upload_queue::leave(upload_file& file) {
     duplicates_.erase({file.gcid, &file});
-    const auto first = uploaded_first_.find(file.gcid);
-    if (first == uploaded_first_.end() || first->second != &file) return;
-    uploaded_first_.erase(first);
+    if (!is_uploaded_first(file)) return;
+    uploaded_first_.erase(file.gcid);
     if (upload_file* const next = take_duplicate(file.gcid)) enter(*next, upload_state::added);
+}
+
+bool upload_queue::is_uploaded_first(const upload_file& file) const {
+    const auto first = uploaded_first_.find(file.gcid);
+    return first != uploaded_first_.end() && first->second == &file;
+}
+
+// Returns false if a file would never arrive, because it is missing in the list that wakes it.
+bool upload_queue::wakes_all_that_wait() const {
+    using enum upload_state;
+    std::unordered_set<const upload_file*> woken;
+    for (const hold_entry& entry : held_) {
+        const upload_file* const file = files_.find(entry.key);
+        if (!file || file->held_since != entry.since) continue;
+        if (file->state() == held || file->state() == over_quota) woken.insert(file);
+    }
+    for (const auto& [gcid, file] : duplicates_)
+        if (uploaded_first_.contains(gcid)) woken.insert(file);
+    return woken.size() == files_.count(held) + files_.count(over_quota) + files_.count(duplicate);
+}
+
+void upload_queue::check_lists() const {
+    using enum upload_state;
+    debug_assert(wakes_all_that_wait());
+    debug_assert(duplicates_.size() == files_.count(duplicate));
+    debug_assert(uploaded_first_.size() + duplicates_.size() ==
+                 files_.size() - files_.count(held) - files_.count(done));
+    debug_assert(std::ranges::all_of(uploaded_first_, has_own_key));
+    debug_assert(std::ranges::all_of(duplicates_, has_own_key));
 }
 
 upload_file* upload_queue::take_duplicate(std::string_view gcid) {

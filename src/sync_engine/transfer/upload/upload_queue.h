@@ -29,7 +29,8 @@ public:
     // Returns the file's node, or null if that no longer describes the queued version.
     const file_node* find_node(const upload_file& file) const;
 
-    void set_state(upload_file& file, upload_state next) { files_.set_state(file, next); }
+    // Sets `checking`, or a state in which one of the file's chunks is to be sent.
+    void set_state(upload_file& file, upload_state next);
     // Sets one of the states `held` and `over_quota`, for 30 seconds.
     void hold(upload_file& file, upload_state reason);
     // Queues what has been held for long enough. What could not be read or sent is checked again.
@@ -38,6 +39,9 @@ public:
     void release_over_quota();
     // Marks the file and its duplicates as done, and returns them.
     std::vector<uploaded_file> finish(upload_file& file);
+
+    // Asserts what holds between two calls. It looks at the whole queue.
+    void check_lists() const;
 
 private:
     struct hold_entry {
@@ -52,11 +56,13 @@ private:
     // Removes a file with this content from the duplicates and returns it, or null if there is none.
     upload_file* take_duplicate(std::string_view gcid);
     void release(upload_file& file);
+    bool is_uploaded_first(const upload_file& file) const;
+    bool wakes_all_that_wait() const;
 
     const file_tree& tree_;
     upload_table<upload_file> files_;
     std::deque<hold_entry> held_; // the oldest first; some are void, since their files have moved on
-    // Both by content id.
+    // Both by content id, which is a view into the file's own.
     std::unordered_map<std::string_view, upload_file*> uploaded_first_;
     std::set<std::pair<std::string_view, upload_file*>> duplicates_;
 };
