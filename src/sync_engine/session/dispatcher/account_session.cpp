@@ -1,6 +1,7 @@
 #include "sync_engine/session/dispatcher/account_session.h"
 
 #include "platform/threads/clock.h"
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/base/numbers.h"
 #include "sync_engine/session/commands/server_results.h"
 
@@ -52,6 +53,7 @@ void account_session::on_getstring_ok(const getstring_answer& response) {
     round_.getstring_duration = now - std::exchange(step_start_, now);
     user_id_ = response.user_id;
     logged_in_ = false;
+    debug_assert(!login_handler_.is_busy());
     login_handler_.send(response.token);
     owner_.on_login_sent();
 }

@@ -1,6 +1,7 @@
 #include "sync_engine/session/dispatcher/update_cycle.h"
 
 #include "platform/threads/clock.h"
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/session/commands/server_results.h"
 
 namespace halvesta {
@@ -64,6 +65,7 @@ void update_cycle::send_owed_ping() {
 
 // An update goes before an owed ping, so that a stream of notices cannot starve it.
 void update_cycle::on_ping_ok(const ping_answer& response) {
+    debug_assert(!update_in_flight());
     const sent_ping ping = last_ping_;
     note_answer();
     status_.set_display_value(response.display);

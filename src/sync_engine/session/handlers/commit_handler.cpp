@@ -1,5 +1,7 @@
 #include "sync_engine/session/handlers/commit_handler.h"
 
+#include "plugin_support/base/assertion.h"
+
 #include <algorithm>
 
 namespace halvesta {
@@ -47,6 +49,7 @@ void cmd_halvesta_commit_handler::send_next() {
 
 template <class Report>
 void cmd_halvesta_commit_handler::finish_front(Report report) {
+    debug_assert(!queue_.empty());
     const commit_request finished = std::move(queue_.front());
     queue_.pop_front();
     const std::weak_ptr<bool> lifetime = lifetime_;

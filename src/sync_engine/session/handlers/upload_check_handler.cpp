@@ -1,5 +1,7 @@
 #include "sync_engine/session/handlers/upload_check_handler.h"
 
+#include "plugin_support/base/assertion.h"
+
 namespace halvesta {
 namespace {
 
@@ -14,6 +16,7 @@ cmd_halvesta_upload_in_sec_handler::cmd_halvesta_upload_in_sec_handler(server_ad
     : response_handler(check_terms, proxy, std::move(server)), listener_(listener) {}
 
 void cmd_halvesta_upload_in_sec_handler::send(std::vector<upload_in_sec_item> files) {
+    debug_assert(!is_busy());
     kill_timer(timer_idle);
     cmd_halvesta_upload_in_sec request;
     request.files = std::move(files);

@@ -1,6 +1,7 @@
 #include "sync_engine/session/sync/commit_cycle.h"
 
 #include "platform/threads/clock.h"
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/base/text.h"
 #include "sync_engine/session/commands/server_results.h"
 #include "sync_engine/session/handlers/stat_counters.h"
@@ -59,6 +60,7 @@ void commit_cycle::on_timeout(std::uint32_t) {
 }
 
 void commit_cycle::send_commit() {
+    debug_assert(in_flight_.empty());
     std::vector<commit_record> records;
     waiting_.take(max_records, [&](const pending_change& change) { return add_record(change, records); });
     if (records.empty()) return;
@@ -92,6 +94,7 @@ pending_commits::verdict commit_cycle::add_record(const pending_change& change,
     if (!node || !node->local.is_waiting() || node->local.action_id != change.action_id) return drop;
     if (must_wait(*node)) return keep;
     const local_record& local = node->local;
+    vorhelm_assert(!node->has_content() || !local.gcid.empty());
     const bool is_removal = local.state == local_state::removed;
     records.push_back({.action_id = change.action_id,
                        .action = is_removal ? entry_removed : entry_changed,

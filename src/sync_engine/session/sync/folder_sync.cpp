@@ -1,5 +1,9 @@
 #include "sync_engine/session/sync/folder_sync.h"
 
+#include "plugin_support/base/assertion.h"
+
+#include <algorithm>
+
 namespace halvesta {
 namespace {
 
@@ -22,11 +26,37 @@ folder_sync::folder_sync(const file_path& root, const context& engine, listener&
       downloads_({engine.http, engine.stores.database, state_, root_, cache_, clearer_, engine.icons}, *this),
       changes_(folder_, engine.stores.database, state_, problems_, *this, engine.ping_period) {}
 
+folder_sync::~folder_sync() {
+    debug_assert(carries_on_all_changes());
+}
+
+// Returns false if a change is under way although no part has any work left.
+bool folder_sync::carries_on_all_changes() const {
+    const bool has_sent_all = outgoing_.hashing_count() == 0 && outgoing_.retry_count() == 0 &&
+                              uploads_.queue_size() == 0 && commits_.size() == 0;
+    const bool has_received_all = scan_done_ && !lacks_update_ && remote_.size() == 0 && downloads_.is_idle();
+    const file_tree& tree = state_.tree();
+    return std::ranges::none_of(tree.collect_subtree(tree.root()), [&](const path_key& key) {
+        const file_node& node = *tree.find(key);
+        const bool is_being_sent = node.local.is_waiting() && node.local.under_way_since != 0;
+        return (has_sent_all && is_being_sent) ||
+               (has_received_all && node.server.state != server_state::none);
+    });
+}
+
 void folder_sync::set_session() {
     const account_session& session = engine_.session;
     state_.set_url_index(engine_.stores.database.index_of_url(session.file_server_url()));
     uploads_.set_session(session.user_id(), session.session_id(), session.file_server_url());
     downloads_.set_session(session.user_id(), session.session_id(), session.file_server_url());
+}
+
+bool folder_sync::apply_update(const update_answer& update) {
+    debug_assert(scan_done_);
+    debug_assert(!is_committing());
+    commits_.find_own_changes(update);
+    lacks_update_ = !remote_.apply(update);
+    return !lacks_update_;
 }
 
 void folder_sync::pause() {

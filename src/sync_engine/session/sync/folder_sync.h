@@ -47,15 +47,13 @@ public:
     };
 
     folder_sync(const file_path& root, const context& engine, listener& owner);
+    ~folder_sync();
 
     // Goes on in the name of the account's new session.
     void set_session();
     void set_free_space(std::uint64_t bytes) { uploads_.set_free_space(bytes); }
     // Records what other clients have changed. Returns false if that fails: it must be asked for again.
-    bool apply_update(const update_answer& update) {
-        commits_.find_own_changes(update);
-        return remote_.apply(update);
-    }
+    bool apply_update(const update_answer& update);
 
     // A pause holds back transfers, commits and the service's changes. Local changes are still found and
     // hashed.
@@ -109,12 +107,14 @@ private:
         problems_.notify(text_id::not_installed, path);
     }
     std::u16string local_path_of(const path_key& key) const;
+    bool carries_on_all_changes() const;
 
     const context engine_;
     listener& owner_;
     const sync_folder folder_;
     bool scan_done_ = false;
     bool paused_ = false;
+    bool lacks_update_ = false; // the last one could not be recorded, and is asked for again
 
     problem_notices problems_;
     sync_state state_;

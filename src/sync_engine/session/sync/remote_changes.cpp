@@ -1,5 +1,6 @@
 #include "sync_engine/session/sync/remote_changes.h"
 
+#include "plugin_support/base/assertion.h"
 #include "sync_engine/base/text.h"
 #include "sync_engine/state/paths/path_filter.h"
 #include "sync_engine/state/paths/server_path.h"
@@ -176,6 +177,7 @@ void remote_changes::apply_removal(const file_node& node, outcome& all) {
 }
 
 clear_result remote_changes::remove_from_disk(const file_node& node) {
+    vorhelm_assert(node.server.state == server_state::removed);
     const clear_result result = clearer_.keep_copy(node);
     if (result != clear_result::differs) return result;
     const disk_view::sight now = disk_view(root_.folder()).look(node.path);
