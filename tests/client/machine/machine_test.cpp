@@ -61,10 +61,11 @@ TEST(folder_checks, keep_out_the_home_and_norveks_own_data) {
     create_directory_symlink("../.config", folder.native() / "link");
     const std::string data = GetDataFolder(/*common=*/false);
     platform::create_directory_tree(data);
+    const std::string temporary = platform::from_native_path(folder.native().parent_path().native()).value();
     for (const std::string& path :
-         {std::string("C:\\"), std::string("Z:\\"), platform::from_native_path("/tmp").value(),
-          std::string("C:\\.config"), std::string("c:/.CONFIG/"), folder.path("link"), data,
-          data + "\\account\\x", folder.path(), folder.path("data"), folder.path("data\\norvek\\Profile")})
+         {std::string("C:\\"), std::string("Z:\\"), temporary, std::string("C:\\.config"),
+          std::string("c:/.CONFIG/"), folder.path("link"), data, data + "\\account\\x", folder.path(),
+          folder.path("data"), folder.path("data\\norvek\\Profile")})
         EXPECT_TRUE(HoldsOwnData(path)) << path;
     for (const std::string& path : {std::string("C:\\Norvek"), std::string("C:\\.config\\other"),
                                     folder.path("data\\other"), std::string("Z:\\mnt\\x")})
