@@ -2,6 +2,7 @@
 
 import contextlib
 import shutil
+import sqlite3
 
 from edits import ONLY_SEEN_LIVE, make_tree, write
 from sync_test import main
@@ -37,6 +38,20 @@ class Absence(StoryTest):
                                 shutil.rmtree(each) if each.is_dir() else each.unlink()
                     self.expect_synced()
                     self.assertEqual(self.account.tree(), {})
+
+    def test_a_change_arrives_although_the_journal_has_lost_parts_of_it(self):
+        damages = "local_blocklist = ''", "local_dir = 7", "local_fj_hash = 'ab'", "local_size = -5"
+        self.service.switch("commit error 10100")
+        for number in range(len(damages)):
+            write(self.folder / str(number))
+        self.service.wait_for_log("commit: 10100")
+        with self.stopped():
+            journal, = self.computer.home.rglob("filecache.db")
+            with contextlib.closing(sqlite3.connect(journal)) as db, db:
+                for number, damage in enumerate(damages):
+                    db.execute(f"UPDATE file_journal SET {damage} WHERE server_path = ?", (f"/{number}",))
+            self.service.switch()
+        self.expect_synced()
 
 
 if __name__ == "__main__":

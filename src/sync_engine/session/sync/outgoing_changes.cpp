@@ -18,6 +18,13 @@ hash_request request_for(const file_node& node) {
             .is_folder = node.is_dir()};
 }
 
+// Returns false also if the journal has lost a part of what the upload needs: the file is hashed again then.
+bool is_hashed(const local_record& local) {
+    const std::uint64_t chunks =
+        (static_cast<std::uint64_t>(local.size) + file_chunk_size - 1) / file_chunk_size;
+    return local.gcid.size() == no_content_id.size() && local.block_list.size() == chunks;
+}
+
 hash_entry entry_of(const hash_result& result) {
     hash_entry entry{.key = result.request.key,
                      .action_id = result.request.tag,
@@ -49,7 +56,7 @@ void outgoing_changes::submit_changes(const std::vector<path_key>& keys) {
         if (!node || !node->local.is_waiting()) continue;
         if (node->local.state == local_state::removed)
             commits_.add_pending_change({key, node->local.action_id});
-        else if (node->local.gcid.empty() || !node->has_content())
+        else if (!node->has_content() || !is_hashed(node->local))
             to_hash.push_back(request_for(*node));
         else
             to_upload.push_back(key);

@@ -10,8 +10,8 @@ namespace {
 
 constexpr std::uint32_t hold_time = 30'000;
 
-bool is_waiting_for_upload(const local_record& local) {
-    return local.is_pending() && local.dir == dir_flag::file && local.size > 0 && !local.block_list.empty();
+bool is_waiting_for_upload(const file_node& node) {
+    return node.has_content() && !node.local.block_list.empty();
 }
 
 bool has_what_it_needs(const upload_file& file, upload_state next) {
@@ -32,7 +32,7 @@ bool has_own_key(const std::pair<std::string_view, upload_file*>& entry) {
 
 void upload_queue::add(const path_key& key) {
     const file_node* const node = tree_.find(key);
-    if (!node || !is_waiting_for_upload(node->local)) return;
+    if (!node || !is_waiting_for_upload(*node)) return;
     const auto size = static_cast<std::uint64_t>(node->local.size);
     upload_file version(key, size, node->local.action_id, node->local.gcid);
     enter(files_.insert(std::move(version), upload_state::added), upload_state::added);
@@ -52,8 +52,8 @@ void upload_queue::clear() {
 
 const file_node* upload_queue::find_node(const upload_file& file) const {
     const file_node* const node = tree_.lookup(file.key());
-    const bool is_current = node && is_waiting_for_upload(node->local) &&
-                            node->local.action_id == file.action_id && node->local.gcid == file.gcid;
+    const bool is_current = node && is_waiting_for_upload(*node) && node->local.action_id == file.action_id &&
+                            node->local.gcid == file.gcid;
     return is_current ? node : nullptr;
 }
 
