@@ -189,21 +189,33 @@ TEST_F(session, a_reset_drops_the_update_under_way_and_asks_anew) {
     wait_for_log("update: 10100");
 }
 
-TEST_F(session, a_sink_may_reset_from_inside_the_event_of_an_update) {
-    std::atomic<bool> is_due = false;
-    on_event_ = [&](const std::string& line) {
-        if (!line.starts_with("space") || !is_due.exchange(false)) return;
-        set_switches("update error 10100");
-        EXPECT_EQ(engine_->ResetSyncData(), S_OK);
-    };
-    start_host();
-    start_syncing();
-    set_switches("update late 1000 x1");
-    commit_elsewhere("/news");
-    wait_for_late_answer("update");
-    is_due = true;
-    wait_for_log("update: 10100");
-    stop_host();
+// A sink that has the engine start over from inside an event of an update.
+class reset_inside_an_event : public session {
+protected:
+    void expect_new_update_after(const std::string& event) {
+        std::atomic<bool> is_due = false;
+        on_event_ = [&](const std::string& line) {
+            if (!line.starts_with(event) || !is_due.exchange(false)) return;
+            set_switches("update error 10100");
+            EXPECT_EQ(engine_->ResetSyncData(), S_OK);
+        };
+        start_host();
+        start_syncing();
+        set_switches("update late 1000 x1");
+        commit_elsewhere("/con"); // some systems cannot have it, so a text says that it is not installed
+        wait_for_late_answer("update");
+        is_due = true;
+        wait_for_log("update: 10100");
+        stop_host();
+    }
+};
+
+TEST_F(reset_inside_an_event, of_the_space) {
+    expect_new_update_after("space");
+}
+
+TEST_F(reset_inside_an_event, of_a_path_that_cannot_be_installed) {
+    expect_new_update_after("text");
 }
 
 // No notice tells of the commit, so only a ping that the engine sends by itself leads to the update.

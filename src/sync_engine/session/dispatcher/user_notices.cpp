@@ -25,6 +25,16 @@ bool user_notices::throttle::pass() {
     return true;
 }
 
+void user_notices::show(notice_kind kind, std::u16string title, std::u16string message,
+                        std::u16string_view path) {
+    mailbox_.post([this, kind, title = std::move(title), message = std::move(message),
+                   path = std::u16string(path)] { events_.FireFileNotice(kind, title, message, path); });
+}
+
+void user_notices::notify_text(std::u16string_view text) {
+    mailbox_.post([this, text = std::u16string(text)] { events_.FireNotifyText(text); });
+}
+
 std::u16string user_notices::about_file(std::u16string_view path) const {
     const std::u16string name(path.substr(path.rfind(u'\\') + 1)); // all of it if there is no separator
     return text(text_id::product_name) + text(text_id::before_file_name) + u'"' + name + u'"';
@@ -36,27 +46,26 @@ std::u16string user_notices::about_files(std::uint64_t count) const {
 
 void user_notices::notify_file_downloaded(std::u16string_view path) {
     if (!downloads_.pass()) return;
-    events_.FireFileNotice(notice_kind::file_downloaded, text(text_id::download_title),
-                           about_file(path) + text(text_id::file_downloaded) + text(text_id::click_to_show),
-                           path);
+    show(notice_kind::file_downloaded, text(text_id::download_title),
+         about_file(path) + text(text_id::file_downloaded) + text(text_id::click_to_show), path);
 }
 
 void user_notices::notify_files_downloaded(std::u16string_view last_path, std::uint64_t count) {
     if (!downloads_.pass()) return;
-    events_.FireFileNotice(notice_kind::files_downloaded, text(text_id::download_title),
-                           about_files(count) + text(text_id::files_downloaded), last_path);
+    show(notice_kind::files_downloaded, text(text_id::download_title),
+         about_files(count) + text(text_id::files_downloaded), last_path);
 }
 
 void user_notices::notify_file_removed(std::u16string_view path) {
     if (!removals_.pass() || path.find(u'\\') == path.npos) return;
-    events_.FireFileNotice(notice_kind::file_removed, text(text_id::removal_title),
-                           about_file(path) + text(text_id::file_removed), path);
+    show(notice_kind::file_removed, text(text_id::removal_title),
+         about_file(path) + text(text_id::file_removed), path);
 }
 
 void user_notices::notify_files_removed(std::uint64_t count) {
     if (!removals_.pass()) return;
-    events_.FireFileNotice(notice_kind::files_removed, text(text_id::removal_title),
-                           about_files(count) + text(text_id::files_removed), u"");
+    show(notice_kind::files_removed, text(text_id::removal_title),
+         about_files(count) + text(text_id::files_removed), u"");
 }
 
 void user_notices::notify_space_short(std::uint64_t waiting_files, std::uint64_t waiting_bytes) {
@@ -65,11 +74,11 @@ void user_notices::notify_space_short(std::uint64_t waiting_files, std::uint64_t
                                    text(text_id::before_file_count) + uint64_to_wstring(waiting_files) +
                                    text(text_id::before_queued_size) + format_size_text(waiting_bytes) +
                                    text(text_id::cannot_upload);
-    events_.FireFileNotice(notice_kind::space_short, text(text_id::space_title), message, u"");
+    show(notice_kind::space_short, text(text_id::space_title), message, u"");
 }
 
 void user_notices::notify_quota_cleared() {
-    events_.FireFileNotice(notice_kind::quota_cleared, text(text_id::space_title), u"", u"");
+    show(notice_kind::quota_cleared, text(text_id::space_title), u"", u"");
 }
 
 void user_notices::notify_disk_full(const file_path& folder) {
@@ -78,8 +87,8 @@ void user_notices::notify_disk_full(const file_path& folder) {
         full_disks_, [&](const full_disk& disk) { return is_same_volume(disk.folder, folder); });
     if (known != full_disks_.end()) return full_disks_.push_back({folder, known->named});
     full_disks_.push_back({folder, folder});
-    events_.FireFileNotice(notice_kind::disk_full, text(text_id::space_title),
-                           folder.text().substr(0, 1) + text(text_id::disk_full), folder.text());
+    show(notice_kind::disk_full, text(text_id::space_title),
+         folder.text().substr(0, 1) + text(text_id::disk_full), folder.text());
 }
 
 void user_notices::notify_disk_has_room(const file_path& folder) {
@@ -88,7 +97,7 @@ void user_notices::notify_disk_has_room(const file_path& folder) {
     const file_path named = found->named;
     full_disks_.erase(found);
     if (std::ranges::find(full_disks_, named, &full_disk::named) == full_disks_.end())
-        events_.FireFileNotice(notice_kind::quota_cleared, text(text_id::space_title), u"", named.text());
+        show(notice_kind::quota_cleared, text(text_id::space_title), u"", named.text());
 }
 
 } // namespace halvesta

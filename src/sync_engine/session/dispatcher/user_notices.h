@@ -1,5 +1,6 @@
 #pragma once
 
+#include "plugin_support/framework_client/frame_mailbox.h"
 #include "sync_engine/base/files/file_path.h"
 #include "sync_engine/session/engine/engine_events.h"
 #include "sync_engine/session/texts/locale_module.h"
@@ -12,6 +13,9 @@ namespace halvesta {
 // at most once a minute, and a lack of space once in 30 minutes; notices in between are dropped. A full disk
 // is announced once until it has room again, whatever folders are on it. Paths are full local paths. Frame
 // thread only.
+//
+// The events are posted: a sink may have the engine start over, and whoever notifies is in the midst of its
+// work.
 class user_notices {
 public:
     user_notices(engine_events& events, const locale_module& locale) : events_(events), locale_(locale) {}
@@ -29,7 +33,7 @@ public:
     void notify_disk_full(const file_path& folder);
     void notify_disk_has_room(const file_path& folder);
 
-    void notify_text(std::u16string_view text) { events_.FireNotifyText(text); }
+    void notify_text(std::u16string_view text);
 
 private:
     class throttle {
@@ -48,6 +52,7 @@ private:
         file_path named;  // in the notice that tells of this disk
     };
 
+    void show(notice_kind kind, std::u16string title, std::u16string message, std::u16string_view path);
     std::u16string text(text_id id) const { return locale_.load_string(id); }
     std::u16string about_file(std::u16string_view path) const;
     std::u16string about_files(std::uint64_t count) const;
@@ -59,6 +64,7 @@ private:
     throttle downloads_{60'000};
     throttle removals_{60'000};
     throttle space_{30 * 60'000};
+    const plugin_support::frame_mailbox mailbox_;
 };
 
 } // namespace halvesta

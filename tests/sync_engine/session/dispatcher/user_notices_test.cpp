@@ -1,3 +1,4 @@
+#include "framework/loaded_frame.h"
 #include "platform/threads/clock.h"
 #include "support/scratch_folder.h"
 #include "sync_engine/base/request_guid.h"
@@ -16,28 +17,43 @@ using testing::StartsWith;
 
 class notices : public testing::Test {
 protected:
-    notices() { events_.Advise(log_.get()); }
+    notices() {
+        events_.Advise(log_.get());
+        plugin_support::module_frame = frame_.frame.get();
+        frame_.run([&] { notices_.emplace(events_, locale_); });
+    }
+    ~notices() override {
+        frame_.run([&] { notices_.reset(); });
+        plugin_support::module_frame = nullptr;
+    }
 
     static void pass(std::uint32_t milliseconds) { platform::set_tick64(platform::tick64() + milliseconds); }
 
+    // Returns what was shown so far, as far as it begins with the text.
+    std::vector<std::string> shown(std::string_view start = {}) {
+        frame_.run([] {}); // after all that was posted
+        return log_->all(start);
+    }
+
+    framework::loaded_frame frame_;
     const com_ptr<event_log> log_ = platform::make_object<event_log>();
     const english_texts locale_;
     engine_events events_;
-    user_notices notices_{events_, locale_};
+    std::optional<user_notices> notices_;
 };
 
 TEST_F(notices, read_as_sentences) {
-    notices_.notify_file_downloaded(u"C:\\Sync\\a.txt");
-    notices_.notify_file_removed(u"C:\\Sync\\b");
+    notices_->notify_file_downloaded(u"C:\\Sync\\a.txt");
+    notices_->notify_file_removed(u"C:\\Sync\\b");
     pass(60'000);
-    notices_.notify_files_downloaded(u"C:\\Sync\\c", 1200);
-    notices_.notify_files_removed(7);
-    notices_.set_quota(1 << 30);
-    notices_.notify_space_short(2, 5 << 20);
-    notices_.notify_quota_cleared();
-    notices_.notify_disk_full(file_path(u"C:\\Sync"));
+    notices_->notify_files_downloaded(u"C:\\Sync\\c", 1200);
+    notices_->notify_files_removed(7);
+    notices_->set_quota(1 << 30);
+    notices_->notify_space_short(2, 5 << 20);
+    notices_->notify_quota_cleared();
+    notices_->notify_disk_full(file_path(u"C:\\Sync"));
     EXPECT_THAT(
-        log_->all(),
+        shown(),
         ElementsAre(
             R"(notice 2 [Download complete] [Norvek • "a.txt" was downloaded. Click to show it.] [C:\Sync\a.txt])",
             R"(notice 4 [Removed on another computer] [Norvek • "b" has been removed here too.] [C:\Sync\b])",
@@ -55,29 +71,29 @@ TEST_F(notices, of_a_full_disk_come_once_until_no_folder_on_it_lacks_space) {
     const scratch_folder scratch;
     const file_path synced = file_path::from_utf8(scratch.path()), data(u"C:\\"), elsewhere(u"Z:\\proc");
     for (int time = 0; time < 2; ++time)
-        for (const file_path& folder : {synced, data, elsewhere}) notices_.notify_disk_full(folder);
-    EXPECT_THAT(log_->all(), ElementsAre(EndsWith(scratch.path() + "]"), EndsWith("[Z:\\proc]")));
+        for (const file_path& folder : {synced, data, elsewhere}) notices_->notify_disk_full(folder);
+    EXPECT_THAT(shown(), ElementsAre(EndsWith(scratch.path() + "]"), EndsWith("[Z:\\proc]")));
 
-    notices_.notify_disk_has_room(synced);
-    EXPECT_EQ(log_->all().size(), 2);
-    notices_.notify_disk_has_room(data);
-    EXPECT_EQ(log_->all("notice 8"), std::vector{"notice 8 [Not enough space] [] [" + scratch.path() + "]"});
-    notices_.notify_disk_full(data);
-    EXPECT_THAT(log_->all("notice 7").back(), EndsWith("[C:\\]"));
+    notices_->notify_disk_has_room(synced);
+    EXPECT_EQ(shown().size(), 2);
+    notices_->notify_disk_has_room(data);
+    EXPECT_EQ(shown("notice 8"), std::vector{"notice 8 [Not enough space] [] [" + scratch.path() + "]"});
+    notices_->notify_disk_full(data);
+    EXPECT_THAT(shown("notice 7").back(), EndsWith("[C:\\]"));
 }
 
 TEST_F(notices, are_dropped_until_their_period_is_over) {
-    notices_.notify_space_short(1, 1);
+    notices_->notify_space_short(1, 1);
     pass(60'000);
-    notices_.notify_space_short(1, 1);
-    notices_.notify_file_downloaded(u"C:\\a");
-    notices_.notify_files_downloaded(u"C:\\b", 2);
-    notices_.notify_files_removed(2);
-    notices_.notify_file_removed(u"C:\\c");
+    notices_->notify_space_short(1, 1);
+    notices_->notify_file_downloaded(u"C:\\a");
+    notices_->notify_files_downloaded(u"C:\\b", 2);
+    notices_->notify_files_removed(2);
+    notices_->notify_file_removed(u"C:\\c");
     pass(29 * 60'000);
-    notices_.notify_space_short(1, 1);
-    EXPECT_THAT(log_->all(), ElementsAre(StartsWith("notice 6"), StartsWith("notice 2"),
-                                         StartsWith("notice 5"), StartsWith("notice 6")));
+    notices_->notify_space_short(1, 1);
+    EXPECT_THAT(shown(), ElementsAre(StartsWith("notice 6"), StartsWith("notice 2"), StartsWith("notice 5"),
+                                     StartsWith("notice 6")));
 }
 
 TEST(request_guid, is_16_new_bytes) {
