@@ -55,8 +55,9 @@ bool folder_sync::apply_update(const update_answer& update) {
     debug_assert(scan_done_);
     debug_assert(!is_committing());
     commits_.find_own_changes(update);
-    lacks_update_ = !remote_.apply(update);
-    return !lacks_update_;
+    const bool is_recorded = remote_.apply(update);
+    lacks_update_ |= !is_recorded;
+    return is_recorded;
 }
 
 void folder_sync::pause() {

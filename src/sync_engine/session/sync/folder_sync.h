@@ -114,7 +114,7 @@ private:
     const sync_folder folder_;
     bool scan_done_ = false;
     bool paused_ = false;
-    bool lacks_update_ = false; // the last one could not be recorded, and is asked for again
+    bool lacks_update_ = false; // one could not be recorded, and the next may leave out some of its paths
 
     problem_notices problems_;
     sync_state state_;
