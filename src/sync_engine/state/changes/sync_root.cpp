@@ -74,13 +74,15 @@ bool sync_root::was_taken_earlier(const sight& found) const {
 }
 
 // Stores the time that has changed. A mount point's cache folder that is gone is made anew, and has its time
-// stored by the next check.
+// stored by the next check. It is looked for twice, because the volume may have gone before the first time:
+// what is made in its bare mount point keeps systems from mounting it there again.
 void sync_root::keep_current(const root_times& found) {
     const root_times taken = database_.get_root_times().value_or(found);
-    if (taken.cache != 0 && found.cache == 0)
+    if (taken.cache == 0 || found.cache != 0) {
+        if (taken != found) database_.set_root_times(found);
+    } else if (is_known()) {
         make_cache_folder();
-    else if (taken != found)
-        database_.set_root_times(found);
+    }
 }
 
 std::string sync_root::cache_path() const {
