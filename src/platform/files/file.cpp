@@ -111,6 +111,11 @@ bool resize(handle file, std::uint64_t size) {
     return object && report(object->resize(size));
 }
 
+bool reserve(handle file, std::uint64_t size) {
+    const auto object = find<file_object>(file);
+    return object && report(object->reserve(size));
+}
+
 std::optional<file_info> get_file_info(handle file) {
     const auto object = find<file_object>(file);
     if (!object) return {};

@@ -85,6 +85,11 @@ void begin_flush(handle file, std::uint64_t position, std::size_t size);
 // write. On failure the file keeps its old size.
 bool resize(handle file, std::uint64_t size);
 
+// Reserves the space that the file needs to grow to this size, but leaves its size as it is: some file
+// systems fill what a file grows by with zeros, which takes minutes on a stick. Where nothing can be
+// reserved, it only compares with the volume's free space.
+bool reserve(handle file, std::uint64_t size);
+
 std::optional<file_info> get_file_info(handle file);
 
 // Sets the times that are given; the creation time is unchanged.

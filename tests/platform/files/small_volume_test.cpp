@@ -167,6 +167,19 @@ TEST_P(small_volume_files, arrive_as_links_when_they_were_links) {
     EXPECT_TRUE(get_file_info(elsewhere.path("file")));
 }
 
+TEST(volumes_of_all_kinds, tell_whether_a_file_can_grow_without_growing_it) {
+    for (const std::string type : {"tmpfs", "ext4", "exfat", "ntfs"}) {
+        const small_volume volume(type);
+        if (!volume) GTEST_SKIP() << "mounting " << type << " is not possible here";
+        const unique_handle file =
+            open_file(volume.path("a.bin"), {.access = access_write, .disposition = create_new});
+        EXPECT_TRUE(reserve(file.get(), small_volume::size / 2)) << type << last_error();
+        EXPECT_FALSE(reserve(file.get(), small_volume::size * 2)) << type;
+        EXPECT_EQ(last_error(), disk_full) << type;
+        EXPECT_EQ(get_file_info(file.get())->size, 0) << type;
+    }
+}
+
 TEST(unlimited_volume, lets_files_grow_though_it_reports_no_free_space) {
     const small_volume volume("ramfs");
     if (!volume) GTEST_SKIP() << "mounting is not allowed here";

@@ -80,7 +80,7 @@ std::uint32_t growth_error(int errno_value) {
 }
 
 // Reserves disk space between the two positions without changing the file's size. Returns 0 or an error code.
-std::uint32_t reserve(int file, off_t from, off_t to) {
+std::uint32_t reserve_space(int file, off_t from, off_t to) {
     while (fallocate(file, FALLOC_FL_KEEP_SIZE, from, to - from) != 0) {
         const int reason = errno;
         if (reason == EINTR) continue;
@@ -103,7 +103,7 @@ std::uint32_t set_length(int file, std::uint64_t wanted) {
     if (std::cmp_greater(wanted, std::numeric_limits<off_t>::max())) return invalid_parameter;
     const auto size = static_cast<off_t>(wanted);
     if (const off_t old = length_of(file); size > old)
-        if (const std::uint32_t error = reserve(file, old, size)) return error;
+        if (const std::uint32_t error = reserve_space(file, old, size)) return error;
     return ftruncate(file, size) == 0 ? no_error : growth_error(errno);
 }
 
@@ -167,7 +167,7 @@ transfer_result file_object::read(std::uint64_t position, const page_list& memor
 transfer_result file_object::write(std::uint64_t position, const page_list& memory) {
     if (!(access_ & any_write_access)) return {access_denied, 0};
     // Writing past the end grows the file, so reserve the gap as resize would.
-    if (const std::uint32_t error = reserve_gap(position)) return {error, 0};
+    if (const std::uint32_t error = reserve(position)) return {error, 0};
     const auto running = join_transfers();
     if (closed_) return {operation_aborted, 0};
     bool cached = false;
@@ -200,13 +200,14 @@ std::uint32_t file_object::resize(std::uint64_t size) {
     return closed_ ? operation_aborted : set_length(file_.get(), size);
 }
 
-std::uint32_t file_object::reserve_gap(std::uint64_t position) {
-    if (std::cmp_less_equal(position, length_of(file_.get()))) return no_error;
-    if (std::cmp_greater(position, std::numeric_limits<off_t>::max())) return invalid_parameter;
+std::uint32_t file_object::reserve(std::uint64_t size) {
+    if (!(access_ & any_write_access)) return access_denied;
+    if (std::cmp_less_equal(size, length_of(file_.get()))) return no_error;
+    if (std::cmp_greater(size, std::numeric_limits<off_t>::max())) return invalid_parameter;
     const auto alone = wait_for_transfers();
     if (closed_) return operation_aborted;
-    const off_t from = length_of(file_.get()), to = static_cast<off_t>(position);
-    return from < to ? reserve(file_.get(), from, to) : no_error;
+    const off_t from = length_of(file_.get()), to = static_cast<off_t>(size);
+    return from < to ? reserve_space(file_.get(), from, to) : no_error;
 }
 
 } // namespace platform

@@ -40,6 +40,7 @@ public:
     transfer_result write(std::uint64_t position, const page_list& memory); // everything, or an error
     std::uint32_t flush();
     std::uint32_t resize(std::uint64_t size);
+    std::uint32_t reserve(std::uint64_t size); // the space that the file needs to grow to this size
 
     int descriptor() const { return file_.get(); } // open for as long as the object lives
     file_id id() const { return id_; }
@@ -48,7 +49,6 @@ public:
 private:
     std::shared_lock<std::shared_mutex> join_transfers();
     std::unique_lock<std::shared_mutex> wait_for_transfers();
-    std::uint32_t reserve_gap(std::uint64_t position); // the space from the end up to the position
 
     unique_descriptor file_;
     unique_descriptor direct_; // for direct I/O: aligned transfers only, and not on every file system

@@ -177,7 +177,7 @@ bool cache_file_mgr::has_room_for(std::uint64_t size) const {
         platform::open_file(path.utf8(), {.access = platform::access_write,
                                           .disposition = platform::create_new,
                                           .flags = platform::flag_delete_on_close});
-    return (file && platform::resize(file.get(), size)) || platform::last_error() != platform::disk_full;
+    return (file && platform::reserve(file.get(), size)) || platform::last_error() != platform::disk_full;
 }
 
 // Returns false if it could not free as many bytes.

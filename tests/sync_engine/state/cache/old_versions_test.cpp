@@ -5,7 +5,10 @@
 #include "sync_engine/base/numbers.h"
 #include "sync_engine/state/cache/cleared_folder.h"
 
+#include <climits>
 #include <gmock/gmock.h>
+#include <sys/inotify.h>
+#include <unistd.h>
 
 using testing::AnyOf;
 using testing::ElementsAre;
@@ -122,7 +125,8 @@ TEST_F(old_versions_test, are_not_what_an_edited_log_makes_of_them) {
 
 // A volume with a copy of 1 MB of each version of a file.
 struct small_disk {
-    explicit small_disk(const std::string& type) : volume(type) {
+    explicit small_disk(const std::string& type, std::size_t bytes = small_volume::size)
+        : volume(type, bytes) {
         if (!volume) return;
         fs::create_directory(volume.native() / "root");
         for (std::size_t version = 1; version <= 5; ++version) {
@@ -162,6 +166,22 @@ TEST(old_versions, make_room_for_what_does_not_fit) {
     EXPECT_EQ(disk.versions(), "345");
     EXPECT_TRUE(disk.in.cache.make_room(1 << 20)); // it has failed together with the other one
     EXPECT_EQ(disk.versions(), "345");
+}
+
+// Such a volume fills what a file grows by with zeros, and a stick takes minutes for that.
+TEST(old_versions, make_room_on_a_stick_without_filling_it) {
+    small_disk disk("exfat", 10 << 20); // 3 MB are free
+    if (!disk.volume) GTEST_SKIP() << "mounting exFAT is not possible here";
+    const int changes = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    ASSERT_GE(inotify_add_watch(changes, (disk.in.disk / ".norvek.cache").c_str(), IN_MODIFY), 0);
+    EXPECT_FALSE(disk.in.cache.make_room(1 << 20)); // it fits
+    EXPECT_FALSE(disk.in.cache.make_room(8 << 20)); // it never will
+    EXPECT_EQ(disk.versions(), "12345");
+    EXPECT_TRUE(disk.in.cache.make_room(7 << 19));
+    EXPECT_EQ(disk.versions(), "345");
+    char change[sizeof(inotify_event) + NAME_MAX + 1];
+    EXPECT_EQ(read(changes, change, sizeof change), -1) << "a file has grown";
+    close(changes);
 }
 
 TEST(old_versions, keep_a_tenth_of_the_disk_free) {
