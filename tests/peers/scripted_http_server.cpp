@@ -47,9 +47,9 @@ scripted_answer range_answer(std::string_view file, const received_request& requ
     return part_answer(file, first, std::min(last + 1, file.size()), fields);
 }
 
-scripted_answer chunked_answer(std::string_view file, std::size_t chunk_size) {
+scripted_answer chunked_answer(std::string_view file, std::size_t chunk_size, const std::string& fields) {
     std::ostringstream bytes;
-    bytes << "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n" << std::hex;
+    bytes << "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n" << fields << "\r\n" << std::hex;
     for (std::size_t at = 0; at < file.size(); at += chunk_size) {
         const std::string_view chunk = file.substr(at, chunk_size);
         bytes << chunk.size() << "\r\n" << chunk << "\r\n";

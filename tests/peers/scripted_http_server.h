@@ -40,7 +40,7 @@ scripted_answer part_answer(std::string_view file, std::size_t first, std::size_
 // What a server with ranges says to the request: a 206, or a 416 beyond the file.
 scripted_answer range_answer(std::string_view file, const received_request& request,
                              const std::string& fields = {});
-scripted_answer chunked_answer(std::string_view file, std::size_t chunk_size);
+scripted_answer chunked_answer(std::string_view file, std::size_t chunk_size, const std::string& fields = {});
 // Returns a 200 whose body ends with the connection.
 scripted_answer lengthless_answer(std::string_view file,
                                   scripted_answer::ending how = scripted_answer::close);

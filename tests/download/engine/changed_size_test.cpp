@@ -16,6 +16,10 @@ using manner = scripted_answer (*)(const std::string& file, request);
 const manner with_ranges = [](const std::string& file, request r) { return range_answer(file, r); };
 const manner whole = [](const std::string& file, request) { return status_answer(200, {}, file); };
 const manner chunked = [](const std::string& file, request) { return chunked_answer(file, 500); };
+// As a proxy does that checks what it passes on.
+const manner chunked_film = [](const std::string& file, request) {
+    return chunked_answer(file, 5000, "Content-Type: video/mp4\r\n");
+};
 
 class a_continued_download : public testing::Test {
 protected:
@@ -75,6 +79,7 @@ TEST_F(a_continued_download, fails_once_for_a_file_that_has_changed_and_then_sta
         {"a small file with ranges", with_ranges, large, with_ranges, small, failure_doubtful_size},
         {"the first answer was a page", whole, page, whole, small, failure_doubtful_size},
         {"the first answer had no size", chunked, page, whole, small, failure_doubtful_size},
+        {"the same without a size", with_ranges, large, chunked_film, large, failure_doubtful_size},
     };
     for (const auto& change : changes) {
         SCOPED_TRACE(change.name);

@@ -123,8 +123,8 @@ bool download_task::check_alive() {
     if (now - last_check_ <= check_period) return true;
     last_check_ = now;
     const task_info info = read_info();
-    if (info.file_size == 0) return false;
-    if (info.downloaded_bytes == info.file_size) return true;
+    // A server need not tell the size; it is 0 then.
+    if (info.file_size != 0 && info.downloaded_bytes == info.file_size) return true;
     return info.received_bytes > std::exchange(last_received_, info.received_bytes);
 }
 

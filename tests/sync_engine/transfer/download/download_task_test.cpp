@@ -4,6 +4,7 @@
 #include "interfaces/frame/speed_limit.h"
 #include "peers/nginx_server.h"
 #include "peers/proxy_servers.h"
+#include "peers/scripted_http_server.h"
 #include "peers/test_authority.h"
 #include "platform/files/path.h"
 #include "platform/threads/clock.h"
@@ -267,6 +268,17 @@ TEST_F(download_task_test, is_alive_as_long_as_bytes_arrive) {
     task_owner unanswered(host, request);
     EXPECT_TRUE(unanswered.start());
     EXPECT_FALSE(unanswered.ask([&](download_task& task) { return is_alive_after(task, 30'001); }));
+
+    const scripted_http_server without_size(
+        [](const received_request&) { return lengthless_answer(content, scripted_answer::keep); });
+    task_owner unfinished(host, {.base_url = without_size.url("/file?"), .target = target("third")});
+    EXPECT_TRUE(unfinished.start());
+    while (!std::filesystem::exists(folder.native() / "third.vq"))
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_THAT(unfinished.ask([&](download_task& task) {
+        return std::vector{is_alive_after(task, 30'001), is_alive_after(task, 30'001)};
+    }),
+                ElementsAre(true, false));
 }
 
 TEST_F(download_task_test, stops_when_the_host_unloads_the_download_service) {
