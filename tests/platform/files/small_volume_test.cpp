@@ -180,6 +180,29 @@ TEST(volumes_of_all_kinds, tell_whether_a_file_can_grow_without_growing_it) {
     }
 }
 
+// The driver fills it with zeros, and has a single thread.
+TEST(a_stick, serves_others_while_a_large_file_grows) {
+    constexpr std::uint64_t size = 32 << 20;
+    const small_volume stick("exfat", 2 * size);
+    if (!stick) GTEST_SKIP() << "mounting exFAT is not possible here";
+    const unique_handle file =
+        open_file(stick.path("a.bin"), {.access = access_write, .disposition = create_new});
+    bool is_seen_growing = false;
+    for (int tries = 0; tries < 50 && !is_seen_growing; ++tries) {
+        ASSERT_TRUE(resize(file.get(), 0));
+        std::atomic<bool> has_grown = false;
+        const std::jthread grower([&] {
+            EXPECT_TRUE(resize(file.get(), size));
+            has_grown = true;
+        });
+        while (!has_grown) {
+            const std::uint64_t now = std::filesystem::file_size(stick.native() / "a.bin");
+            is_seen_growing |= 0 < now && now < size;
+        }
+    }
+    EXPECT_TRUE(is_seen_growing);
+}
+
 TEST(unlimited_volume, lets_files_grow_though_it_reports_no_free_space) {
     const small_volume volume("ramfs");
     if (!volume) GTEST_SKIP() << "mounting is not allowed here";

@@ -99,12 +99,24 @@ std::uint32_t reserve_space(int file, off_t from, off_t to) {
     return no_error;
 }
 
+// Goes in steps: a stick's driver may fill the file with zeros, and serve nobody else during a call.
+std::uint32_t lengthen(int file, off_t from, off_t to) {
+    constexpr off_t step = 1 << 20;
+    if (const std::uint32_t error = reserve_space(file, from, to)) return error;
+    for (off_t size = from; size < to;) {
+        size += std::min(step, to - size);
+        if (ftruncate(file, size) == 0) continue;
+        const std::uint32_t error = growth_error(errno);
+        return ftruncate(file, from) == 0 ? error : file_error(errno);
+    }
+    return no_error;
+}
+
 std::uint32_t set_length(int file, std::uint64_t wanted) {
     if (std::cmp_greater(wanted, std::numeric_limits<off_t>::max())) return invalid_parameter;
     const auto size = static_cast<off_t>(wanted);
-    if (const off_t old = length_of(file); size > old)
-        if (const std::uint32_t error = reserve_space(file, old, size)) return error;
-    return ftruncate(file, size) == 0 ? no_error : growth_error(errno);
+    if (const off_t old = length_of(file); size > old) return lengthen(file, old, size);
+    return ftruncate(file, size) == 0 ? no_error : file_error(errno);
 }
 
 } // namespace
