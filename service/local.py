@@ -83,6 +83,7 @@ def start(programs):
 
 def share_settings(beside_program):
     """Makes the client read SETTINGS. A file that the user has put beside the program takes their place."""
+    drop_links_of_root(beside_program)
     if beside_program.exists():
         if SETTINGS.exists():
             if SETTINGS.samefile(beside_program):
@@ -96,6 +97,22 @@ def share_settings(beside_program):
             shutil.move(beside_program, SETTINGS)
     beside_program.unlink(missing_ok=True)
     beside_program.symlink_to(SETTINGS)
+
+
+def drop_links_of_root(beside_program):
+    """Removes the links to root's settings that are left when root has run the program, and brings back the user's."""
+    if is_dead_link(beside_program):
+        beside_program.unlink()
+    # Any other dead link here is the user's own, and may lead to a disk that is absent now.
+    if is_dead_link(SETTINGS) and SETTINGS.readlink().is_relative_to(Path("~root").expanduser()):
+        SETTINGS.unlink()
+        kept = [path for path in SETTINGS.parent.glob("i18n_config.until-*.ini") if os.access(path, os.R_OK)]
+        if kept:
+            max(kept).rename(SETTINGS)
+
+
+def is_dead_link(path):
+    return path.is_symlink() and not os.access(path, os.R_OK)
 
 
 def launch(wanted):

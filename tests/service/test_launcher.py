@@ -124,6 +124,25 @@ class Launcher(unittest.TestCase):
         self.assertTrue(self.settings.read_text().startswith("; mine\n[halvesta_i]\n"))
         self.assertEqual([old.read_text() for old in self.settings.parent.glob("*until*")], [OTHER_SERVICE])
 
+    def test_links_to_settings_of_root_make_way_for_the_users(self):
+        """They are left when root has once run the program."""
+        beside = self.programs / "i18n_config.ini"
+        of_root = Path("~root/none/i18n_config.ini").expanduser()
+        self.launch()
+        client = self.client()
+        beside.unlink()
+        beside.symlink_to(of_root)
+        self.assertEqual(self.launch(), "")
+        self.assertEqual(self.client(), client)
+
+        # Settings that the user could read once, and had taken over.
+        self.settings.rename(self.settings.with_name("i18n_config.until-2026-01-02-03-04-05.ini"))
+        self.settings.with_name("i18n_config.until-2025-01-02-03-04-05.ini").write_text(OTHER_SERVICE)
+        self.settings.symlink_to(of_root)
+        self.assertEqual(self.launch(), "")
+        self.assertEqual(self.client(), client)
+        self.assertFalse(self.settings.is_symlink())
+
     def test_another_address_is_none_for_this_computer(self):
         self.launch()
         client = self.client()
