@@ -21,6 +21,7 @@ class Run(DriverTest):
         (self.checkout / "build/release/bin").symlink_to(self.computer.programs)
         (self.checkout / "tools").mkdir()
         shutil.copy(TESTS.parent / "run", self.checkout)
+        shutil.copy(TESTS.parent / "tools/wrong-user", self.checkout / "tools")
         # All packages are installed, there is a display, and the programs are built.
         for command in "setup", "has-display", "file-manager":
             (self.checkout / "tools" / command).symlink_to("/bin/true")
