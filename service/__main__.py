@@ -33,6 +33,7 @@ halvesta_web_server_o={address}
 port_o={tcp}
 halvesta_ping_server_o={address}
 ping_udp_port_o={udp}"""
+MIN_QUOTA = 10 << 30  # bytes, also on a small disk: equal files are stored once, but count each
 M_ARENA_MAX = -8  # for mallopt: how many heaps the threads may have
 LOG_SIZE = 1 << 20  # bytes, after which a log file is kept as the old one, in place of the one before
 
@@ -61,6 +62,8 @@ def main():
     udp = kept_port(database, "udp", addresses, options.udp_port, socket.SOCK_DGRAM)
     accounts = Accounts(database)
     contents = Contents(options.folder, database)
+    if options.switches.quota is None:
+        options.switches.quota = max(MIN_QUOTA, contents.disk().total)
     tree = Tree(database, options.switches)
     files = FileServer(accounts, tree, contents)
     try:
@@ -95,7 +98,7 @@ def arguments():
     parser.add_argument("--port", type=int, help="TCP port; without it the folder's own, picked at its first start")
     parser.add_argument("--udp-port", type=int, help="UDP port, likewise")
     parser.add_argument("--log", type=Path, help="a file for the log, which is bounded; without it, standard error")
-    parser.add_argument("--quota", type=int, default=10 << 30, help="bytes that each account may hold (%(default)s)")
+    parser.add_argument("--quota", type=int, help="bytes that each account may hold; without it, those of the disk")
     parser.add_argument("--switch", action="append", default=[], metavar="LINE", help="a switch for tests, see below")
     parser.add_argument("--may-switch", action="store_true",
                         help="lets clients replace the switches: POST them, one a line, to /switches")

@@ -7,6 +7,7 @@ rewritten: a chunk is there, whole, or it is not. Each account has its own chunk
 import logging
 import math
 import os
+import shutil
 import tempfile
 from dataclasses import dataclass
 from functools import lru_cache
@@ -71,6 +72,10 @@ class Contents:
             each.mkdir(exist_ok=True)
         for left in self._incoming.iterdir():  # chunks that were being written when the service ended
             left.unlink()
+
+    def disk(self):
+        """Returns the total, used and free bytes of the disk."""
+        return shutil.disk_usage(self._chunks)
 
     def announce(self, account, contents):
         """Stores the chunk lists of files. Returns for each the indexes of its missing chunks, or None if it is wrong."""

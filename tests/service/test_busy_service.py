@@ -52,6 +52,7 @@ class BusyService(ServiceTest):
             return anna.upload_chunk(chunk, 0, filesize=size, gcid=whole.hex(), chunkCount=count)
 
         self.assertEqual(check(), (Result.CHUNKS_MISSING, count))
+        self.service.switch(f"quota {size - 1}")
         self.assertEqual(upload(), Result.CHUNK_OVER_QUOTA)
         self.service.switch(f"quota {size}")
         self.assertEqual(upload(), 0)

@@ -3,6 +3,7 @@
 import contextlib
 import http.client
 import random
+import shutil
 import socket
 import sqlite3
 import struct
@@ -419,6 +420,9 @@ class Faults(ServiceTest):
             self.service.wait_for_log("ping: the answer is late")
             second.commit((ADD, "/a", 1, b"", b""))
             self.assertEqual(ping.result()[0], 0)
+
+    def test_an_account_has_as_much_room_as_the_disk(self):
+        self.assertEqual(self.user().space[0], max(10 << 30, shutil.disk_usage(self.service.folder).total))
 
     def test_quota(self):
         anna = self.user()
