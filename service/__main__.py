@@ -46,13 +46,12 @@ def main():
     most_files = resource.getrlimit(resource.RLIMIT_NOFILE)[1]
     resource.setrlimit(resource.RLIMIT_NOFILE, (most_files, most_files))
     options.folder.mkdir(parents=True, exist_ok=True)
-    lock = open(options.folder / "lock", "a")
+    lock = os.open(options.folder / "lock", os.O_RDWR | os.O_CREAT)
     try:
         fcntl.flock(lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
     except BlockingIOError:
         sys.exit(f"another service runs in {options.folder}")
-    lock.truncate(0)
-    print(os.getpid(), file=lock, flush=True)
+    os.pwrite(lock, b"%-10d\n" % os.getpid(), 0)  # in the place of the old one: the disk may be full
     log = RotatingFileHandler(options.log, maxBytes=LOG_SIZE, backupCount=1) if options.log else logging.StreamHandler()
     logging.basicConfig(format="%(name)s: %(message)s", handlers=[log])
 
@@ -126,9 +125,10 @@ def listening_addresses(address):
 def kept_port(database, kind, addresses, wanted, protocol):
     """Returns the port of this kind, stored for later starts: clients remember URLs that contain it."""
     with database as db:
-        row = db.execute("SELECT port FROM ports WHERE kind = ?", (kind,)).fetchone()
-        port = wanted or (row[0] if row else free_port(addresses, protocol))
-        db.execute("INSERT OR REPLACE INTO ports VALUES (?, ?)", (kind, port))
+        stored, = db.execute("SELECT port FROM ports WHERE kind = ?", (kind,)).fetchone() or (None,)
+        port = wanted or stored or free_port(addresses, protocol)
+        if port != stored:  # a full disk takes no writing
+            db.execute("INSERT OR REPLACE INTO ports VALUES (?, ?)", (kind, port))
     return port
 
 

@@ -1,15 +1,20 @@
 """Accounts, and the sessions of their clients."""
 
 import hmac
+import logging
 import secrets
+import sqlite3
 import struct
 import time
+from collections import defaultdict, deque
 from dataclasses import dataclass
 
 from wire import Refused, Result
 
 SESSIONS_KEPT = 100  # of one account; a client whose session is gone logs in again
 TOKEN_SECONDS = 600  # between the two steps of a log-in
+
+log = logging.getLogger("accounts")
 
 
 @dataclass(frozen=True)
@@ -26,6 +31,8 @@ def folded(name):
 class Accounts:
     def __init__(self, database):
         self._database = database
+        # Of each account: the sessions that a full disk has not taken, by the columns that tell them.
+        self._unstored = defaultdict(lambda: deque(maxlen=SESSIONS_KEPT))
 
     def register(self, name, key):
         if not 0 < len(name) <= 255 or len(key) != 16:
@@ -63,11 +70,15 @@ class Accounts:
                 and time.time() - started <= TOKEN_SECONDS):
             raise Refused(Result.UNKNOWN_SESSION, "log-in token is unknown or too old")
         session = secrets.token_bytes(16)
-        with self._database as db:
-            db.execute("INSERT INTO sessions (id, account, peer_id) VALUES (?, ?, ?)",
-                       (session, account.id, peer_id))
-            db.execute("DELETE FROM sessions WHERE number IN (SELECT number FROM sessions WHERE account = ?"
-                       " ORDER BY number DESC LIMIT -1 OFFSET ?)", (account.id, SESSIONS_KEPT))
+        try:
+            with self._database as db:
+                db.execute("INSERT INTO sessions (id, account, peer_id) VALUES (?, ?, ?)",
+                           (session, account.id, peer_id))
+                db.execute("DELETE FROM sessions WHERE number IN (SELECT number FROM sessions WHERE account = ?"
+                           " ORDER BY number DESC LIMIT -1 OFFSET ?)", (account.id, SESSIONS_KEPT))
+        except sqlite3.OperationalError as error:
+            log.warning("a session lasts until the service ends: %s", error)
+            self._unstored[account.id].append({"id": session, "peer_id": peer_id})
         return session
 
     @staticmethod
@@ -84,13 +95,18 @@ class Accounts:
 
     def _expect_session(self, column, account, value):
         with self._database.reading() as db:
-            if not db.execute(f"SELECT 1 FROM sessions WHERE account = ? AND {column} = ?",
-                              (account.id, value)).fetchone():
-                raise Refused(Result.UNKNOWN_SESSION, "unknown session")
+            known = db.execute(f"SELECT 1 FROM sessions WHERE account = ? AND {column} = ?",
+                               (account.id, value)).fetchone()
+        if not known and all(each[column] != value for each in list(self._unstored.get(account.id, ()))):
+            raise Refused(Result.UNKNOWN_SESSION, "unknown session")
 
     def set_notice_address(self, session, address):
-        with self._database as db:
-            db.execute("UPDATE sessions SET host = ?, port = ? WHERE id = ?", (*(address or (None, None)), session))
+        """Stores for later starts where notices go. On a full disk the client's next keep-alive must tell it."""
+        try:
+            with self._database as db:
+                db.execute("UPDATE sessions SET host = ?, port = ? WHERE id = ?", (*(address or (None, None)), session))
+        except sqlite3.OperationalError as error:
+            log.warning("the address of a client is not stored: %s", error)
 
     def notice_addresses(self):
         """Returns (session, user id, root version, address) of every client registered for update notices."""

@@ -3,6 +3,7 @@
 import contextlib
 import logging
 import secrets
+import sqlite3
 import struct
 import threading
 from typing import Callable, NamedTuple
@@ -114,7 +115,7 @@ class Commands:
         log.warning("%s: %d %s", name_of(request), refusal.result, refusal)
         body = struct.pack(">H", refusal.result)
         if request.code == COMMIT and refusal.result == Result.OLD_ROOT_VERSION:
-            body += self._commit_fields(account, [])
+            body += self._commit_fields(account, [], self._tree.root_version(account))
         if refusal.result == Result.UNKNOWN_ACCOUNT:
             account = None  # unencrypted: the client has no key, or a wrong one
         return self._response(request, account, body)
@@ -206,10 +207,15 @@ class Commands:
         largest = max(self._switches.quota, self._tree.used_space(account))
         sizes = self._contents.held_sizes(account, {each.content_id for each in changes}, largest)
         # The client assumes it is up to date with the version in the answer, so no other commit may intervene.
-        with self._database:
-            results, changed = self._tree.commit(account, root_version, changes, sizes)
-            fields = self._commit_fields(account, zip(changes, results))
-            version = self._tree.root_version(account)
+        try:
+            with self._database:
+                results, changed = self._tree.commit(account, root_version, changes, sizes)
+                version = self._tree.root_version(account)
+                fields = self._commit_fields(account, zip(changes, results), version)
+        except sqlite3.OperationalError as error:
+            log.warning("commit: %s", error)
+            results, changed = [Result.NO_SPACE] * len(changes), False
+            fields = self._commit_fields(account, zip(changes, results), root_version)
         if changed:
             self._announce(account.id, version)
         return struct.pack(">H", Result.OK) + fields
@@ -223,11 +229,10 @@ class Commands:
         reader.u64()  # the size, which the content id determines
         return Change(action_id, action, directory != 0, path, old_content_id, content_id)
 
-    def _commit_fields(self, account, results):
+    def _commit_fields(self, account, results, root_version):
         results = [text(change.action_id) + struct.pack(">H", result) for change, result in results]
         return (struct.pack(">I", len(results)) + b"".join(results)
-                + struct.pack(">QQi", self._tree.used_space(account), self._switches.quota,
-                              self._tree.root_version(account)))
+                + struct.pack(">QQi", self._tree.used_space(account), self._switches.quota, root_version))
 
     def _check(self, account, reader, request):
         self._accounts.check_peer(account, request.peer_id)

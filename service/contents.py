@@ -8,6 +8,7 @@ import logging
 import math
 import os
 import shutil
+import sqlite3
 import tempfile
 from dataclasses import dataclass
 from functools import lru_cache
@@ -18,6 +19,7 @@ from wire import Refused, Result
 BLOCK = 4096
 CHUNK = 4 << 20
 HASH = 20  # bytes
+MIN_FREE, MAX_FREE = 16_000_000, 500_000_000  # bytes of a disk that are left to others
 NO_CONTENT = b"\xff" * 20  # the content id of folders and empty files
 
 log = logging.getLogger("contents")
@@ -77,13 +79,25 @@ class Contents:
         """Returns the total, used and free bytes of the disk."""
         return shutil.disk_usage(self._chunks)
 
+    def has_room(self):
+        """Returns whether the disk has room for chunks, besides what is left to others."""
+        disk = self.disk()
+        is_known = disk.total > 0  # some servers do not say it
+        return not is_known or disk.free >= max(MIN_FREE, min(MAX_FREE, disk.total // 20))
+
     def announce(self, account, contents):
-        """Stores the chunk lists of files. Returns for each the indexes of its missing chunks, or None if it is wrong."""
+        """Stores the chunk lists of files. Returns for each the indexes of its missing chunks, or None if it is wrong.
+
+        A full disk may not take the lists. Then the clients hear that when they send the chunks.
+        """
         found = [self._missing(account, each) for each in contents]
         rows = [(account.id, each.id, each.size, each.chunks)
                 for each, missing in zip(contents, found) if missing is not None]
-        with self._database as db:
-            db.executemany("INSERT OR REPLACE INTO contents (account, id, size, chunks) VALUES (?, ?, ?, ?)", rows)
+        try:
+            with self._database as db:
+                db.executemany("INSERT OR REPLACE INTO contents (account, id, size, chunks) VALUES (?, ?, ?, ?)", rows)
+        except sqlite3.OperationalError as error:
+            log.warning("the chunk lists of %d files are not stored: %s", len(rows), error)
         return found
 
     def held(self, account, identity):
@@ -103,21 +117,19 @@ class Contents:
                     if size > most or self.held(account, identity)}
 
     def store_chunk(self, account, upload):
+        facts = [("chunk position", upload.position, upload.index * CHUNK),
+                 ("body length", len(upload.data), upload.length),
+                 ("chunk hash", upload.hash, chunk_hash(upload.data))]
         content = self._announced(account, upload.content_id)
-        if content is None:
-            raise Refused(Result.CONTENT_MISSING, "chunk of a file that no upload check has named")
-        for what, said, expected in (
-                ("file size", upload.file_size, content.size),
-                ("chunk count", upload.chunk_count, content.chunk_count),
-                ("chunk index below the count", upload.index < content.chunk_count, True),
-                ("chunk position", upload.position, upload.index * CHUNK),
-                ("chunk length", upload.length, content.length_of(upload.index)),
-                ("body length", len(upload.data), upload.length),
-                ("chunk hash", upload.hash, chunk_hash(upload.data))):
+        if content:  # or the upload check was not stored; then the commit fails, and the client checks the file again
+            facts += [("file size", upload.file_size, content.size),
+                      ("chunk count", upload.chunk_count, content.chunk_count),
+                      ("chunk index below the count", upload.index < content.chunk_count, True),
+                      ("chunk length", upload.length, content.length_of(upload.index)),
+                      ("hash in the upload check", content.hash_of(upload.index), upload.hash)]
+        for what, said, expected in facts:
             if said != expected:
                 raise Refused(Result.MALFORMED, f"{what} is {said!r}, expected {expected!r}")
-        if upload.hash != content.hash_of(upload.index):
-            raise Refused(Result.MALFORMED, f"chunk {upload.index} is another one than the upload check named")
         self._write(self._path(account, upload.hash), upload.data)
 
     def open_chunk(self, account, content, index):

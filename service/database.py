@@ -1,6 +1,7 @@
 """The database of the service: accounts, sessions, the entries of their folders, and the chunks of each file."""
 
 import contextlib
+import os
 import sqlite3
 import threading
 
@@ -49,6 +50,7 @@ CREATE TABLE IF NOT EXISTS contents (
 """
 
 MAX_IDLE = 8  # connections for reading
+JOURNAL_SIZE = 8 << 20  # bytes; SQLite tries to begin anew at half of that
 
 
 class Database:
@@ -58,6 +60,9 @@ class Database:
     `with database.reading() as db:` sees one state of the database throughout, and waits for no other thread.
 
     A block within a block belongs to the outer one, so one for reading must have none inside that writes.
+
+    On a full disk it can be opened and read. It can be written, too, while the room lasts that its journal has taken
+    before; then a transaction raises sqlite3.OperationalError.
     """
 
     def __init__(self, path):
@@ -66,11 +71,26 @@ class Database:
         self._depth = 0
         self._readers = []  # idle connections for reading
         self._thread = threading.local()  # has the connection of the thread's outermost block as `db`
-        self._db = self._connect()
-        self._db.execute("PRAGMA journal_mode=WAL")
-        self._db.execute("PRAGMA synchronous=FULL")
-        self._db.execute("PRAGMA foreign_keys=ON")
-        self._db.executescript(SCHEMA)
+        self._is_shared = True  # whether there can be connections for reading
+        try:
+            self._db = self._open()
+        except sqlite3.OperationalError:
+            # Several connections share an index of the journal, for which a full disk may have no room.
+            self._is_shared = False
+            self._db = self._open("PRAGMA locking_mode=EXCLUSIVE")
+        # Takes the journal's room while there is some.
+        with contextlib.suppress(OSError), open(f"{path}-wal", "r+b") as journal:
+            os.posix_fallocate(journal.fileno(), 0, JOURNAL_SIZE)
+
+    def _open(self, mode=""):
+        db = self._connect()
+        try:
+            db.executescript(f"{mode}; PRAGMA journal_mode=WAL; PRAGMA synchronous=FULL; PRAGMA foreign_keys=ON;")
+            db.executescript(SCHEMA)
+        except BaseException:
+            db.close()
+            raise
+        return db
 
     def _connect(self):
         return sqlite3.connect(self._path, isolation_level=None, check_same_thread=False)
@@ -80,6 +100,10 @@ class Database:
         outer = getattr(self._thread, "db", None)
         if outer:
             yield outer
+            return
+        if not self._is_shared:
+            with self as db:
+                yield db
             return
         try:
             db = self._readers.pop()

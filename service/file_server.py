@@ -20,9 +20,11 @@ class FileServer:
         self._tree = tree
         self._contents = contents
 
-    def check_sender(self, cookies):
-        """Refuses a chunk by its cookies alone if its sender has no session."""
+    def expect_chunk(self, cookies):
+        """Refuses a chunk before it is read if its sender has no session, or if the disk has no room for it."""
         self._account(_fields(cookies))
+        if not self._contents.has_room():
+            raise Refused(Result.CHUNK_OVER_QUOTA, "the disk is almost full")
 
     def store(self, cookies, data):
         """One chunk, with the metadata in its cookies."""

@@ -164,17 +164,13 @@ class Connection(BaseHTTPRequestHandler):
         with self._parked(self._body()) as body:
             self._apply_switches(name)
             with limits.turn(head.user_id):
-                answer = commands.answer(replace(head, body=body.read()))
-                try:
-                    return name, self._parked([answer])
-                except OSError:
-                    return name, io.BytesIO(answer)  # a full disk keeps nobody from reading
+                return name, self._parked([commands.answer(replace(head, body=body.read()))])
 
     def _upload(self):
         cookies = self.headers.get("Cookie", "")
         result = Result.OK
         try:
-            self.server.files.check_sender(cookies)
+            self.server.files.expect_chunk(cookies)
             if self._unread > CHUNK:
                 raise Refused(Result.MALFORMED, f"chunk of {self._unread} bytes")
             with self._parked(self._body()) as chunk:
@@ -284,8 +280,9 @@ class Connection(BaseHTTPRequestHandler):
         return b"".join(self._body())
 
     def _parked(self, pieces):
-        """Returns a file with these pieces. A long one takes no memory while its client is slow."""
-        file = SpooledTemporaryFile(KEPT_IN_MEMORY, dir=self.server.folder)
+        """Returns a file with these pieces. While its client is slow, a long one lies on the disk, if that has room."""
+        is_full = shutil.disk_usage(self.server.folder).free < MAX_REQUEST
+        file = io.BytesIO() if is_full else SpooledTemporaryFile(KEPT_IN_MEMORY, dir=self.server.folder)
         for piece in pieces:
             file.write(piece)
         file.seek(0)

@@ -120,7 +120,7 @@ def launch(wanted):
     options = {"--address": wanted[HOST], "--port": wanted.get(PORT), "--udp-port": wanted.get(UDP_PORT),
                "--log": FOLDER / "log"}
     options = [word for option, value in options.items() if value for word in (option, value)]
-    PROGRAM.write_text(program_digest())
+    write_in_place(PROGRAM, program_digest())
     with open(FOLDER / "errors", "w+") as errors:
         service = subprocess.Popen([sys.executable, "-B", SERVICE, FOLDER, *options], cwd="/",
                                    stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=errors, text=True,
@@ -133,8 +133,15 @@ def launch(wanted):
                 reason = errors.read().strip().rpartition("\n")[2]
                 sys.exit(f"The storage service of this computer does not start: {reason}")
             output += line
-    CLIENTS.write_text(output)
+    write_in_place(CLIENTS, output)
     warn_of_absent(wanted[HOST])
+
+
+def write_in_place(path, text):
+    """Writes a small file over its old content, for which there is room on a full disk, too."""
+    with open(path, "r+" if path.exists() else "w") as file:
+        file.write(text)
+        file.truncate()
 
 
 def warn_of_absent(address):

@@ -132,7 +132,7 @@ protected:
         return ask<cmd_halvesta_upload_in_sec_resp>(question).files.at(0);
     }
     void upload(const std::string& session_id, const std::string& text) const {
-        check(text); // the service accepts only chunks that were announced
+        check(text); // the service commits only what was announced
         const std::string gcid = hex_encode(gcid_of(text)), size = std::to_string(text.size());
         post(connection_, "/f?",
              "Cookie: userid=" + uint64_to_string(get_token("anna", "secret").user_id) +
