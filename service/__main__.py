@@ -21,6 +21,7 @@ from contents import Contents
 from database import Database
 from file_server import FileServer
 from front import FILES, Front
+from missing_files import MissingFiles
 from notices import IP_FREEBIND, Notices
 from switches import Switches
 from tree import Tree
@@ -64,19 +65,21 @@ def main():
     if options.switches.quota is None:
         options.switches.quota = max(MIN_QUOTA, contents.disk().total)
     tree = Tree(database, options.switches)
-    files = FileServer(accounts, tree, contents)
     try:
         notices = Notices([(address, udp) for address in addresses], accounts, tree, options.switches)
+        missing_files = MissingFiles(database, tree, contents, notices.announce)
+        files = FileServer(accounts, tree, contents, missing_files)
         fronts = []
         for address in addresses:
             # Clients remember the URL of the file server, so it has the address at which each one came.
-            commands = Commands(database, accounts, tree, contents, options.switches, f"http://{address}:{tcp}{FILES}?",
-                                notices.announce)
+            commands = Commands(database, accounts, tree, contents, missing_files, options.switches,
+                                f"http://{address}:{tcp}{FILES}?", notices.announce)
             fronts.append(Front((address, tcp), options.folder, accounts, commands, files, options.switches,
                                 options.may_switch))
     except OSError as error:
         sys.exit(f"cannot use the ports {tcp} and {udp} of {' and '.join(addresses)}: {error.strerror}")
 
+    missing_files.show_all(accounts)
     for serve in notices.serve, *(front.serve_forever for front in fronts[1:]):
         threading.Thread(target=serve, daemon=True).start()
     print(CLIENT_SETTINGS.format(address=options.address, tcp=tcp, udp=udp), flush=True)

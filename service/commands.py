@@ -74,11 +74,12 @@ def limits_of(head, length):
 
 
 class Commands:
-    def __init__(self, database, accounts, tree, contents, switches, file_server_url, announce):
+    def __init__(self, database, accounts, tree, contents, missing_files, switches, file_server_url, announce):
         self._database = database
         self._accounts = accounts
         self._tree = tree
         self._contents = contents
+        self._missing_files = missing_files
         self._switches = switches
         self._url = file_server_url.encode()
         self._announce = announce  # called with an account whose files changed, and its new root version
@@ -159,6 +160,7 @@ class Commands:
         token = reader.text()
         reader.end()
         session = self._accounts.open_session(account, token, request.peer_id)
+        self._missing_files.show(account)
         return (struct.pack(">H", Result.OK) + text(session) + struct.pack(">I", 0) + self._space(account)
                 + text(self._url) + text(b""))
 
@@ -185,6 +187,8 @@ class Commands:
         reader.end()
         if folder != b"/":
             raise Refused(Result.MALFORMED, f"changes of {folder!r} alone")
+        if since == 0:
+            self._missing_files.hide(account)
         with self._database.reading():
             records = [self._record(each) for each in self._tree.changed_since(account, since)]
             version = self._tree.root_version(account)

@@ -105,6 +105,15 @@ class Contents:
         content = self._announced(account, identity)
         return content if content and self._missing(account, content) == [] else None
 
+    def lacking(self, account, identities):
+        """Returns those contents that certainly lack a chunk. This takes a second for 100,000 files."""
+        names = set(os.listdir(self._chunks))
+        with self._database.reading() as db:
+            contents = (Content(*row) for row in db.execute(
+                "SELECT id, size, chunks FROM contents WHERE account = ?", (account.id,)) if row[0] in identities)
+            return {each.id for each in contents if any(
+                f"{account.id}-{each.hash_of(index).hex()}" not in names for index in range(each.chunk_count))}
+
     def held_sizes(self, account, identities, most):
         """Returns the sizes of those contents that this account holds.
 

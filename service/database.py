@@ -36,6 +36,14 @@ CREATE TABLE IF NOT EXISTS entries (
 CREATE INDEX IF NOT EXISTS entries_by_version ON entries (account, version);
 CREATE INDEX IF NOT EXISTS entries_by_size ON entries (account, size) WHERE NOT removed;
 
+CREATE TABLE IF NOT EXISTS missing_files ( -- which have no entry until their contents are back
+    account INTEGER NOT NULL REFERENCES accounts,
+    key BLOB NOT NULL,
+    path BLOB NOT NULL,
+    content_id BLOB NOT NULL,
+    size INTEGER NOT NULL,
+    PRIMARY KEY (account, key, content_id)) WITHOUT ROWID;
+
 CREATE TABLE IF NOT EXISTS versions (
     account INTEGER NOT NULL REFERENCES accounts,
     version INTEGER NOT NULL,      -- a root version that the account has had; lower ones than the first count, too

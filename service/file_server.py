@@ -15,10 +15,11 @@ DOWNLOAD = re.compile("gcid=(?P<gcid>[^&]*)&fn=.*&userid=(?P<userid>[^&]*)&sessi
 
 
 class FileServer:
-    def __init__(self, accounts, tree, contents):
+    def __init__(self, accounts, tree, contents, missing_files):
         self._accounts = accounts
         self._tree = tree
         self._contents = contents
+        self._missing_files = missing_files
 
     def expect_chunk(self, cookies):
         """Refuses a chunk before it is read if its sender has no session, or if the disk has no room for it."""
@@ -46,8 +47,10 @@ class FileServer:
             raise Refused(Result.MALFORMED, "no download query")
         fields = match.groupdict()
         account = self._account(fields)
-        content = self._contents.held(account, _octets(fields, "gcid"))
+        identity = _octets(fields, "gcid")
+        content = self._contents.held(account, identity)
         if content is None:
+            self._missing_files.note_asked(account, identity)
             raise Refused(Result.CONTENT_MISSING)
         return account, content
 

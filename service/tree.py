@@ -1,6 +1,6 @@
 """The folder of each account: its entries, and the root version that grows with every commit that changes one.
 
-The versions tell clients when they must merge, because the service was restored from an older copy. Then it has lost
+The versions tell clients when they must merge, because the service was restored from a backup. Then it has lost
 versions that they know. So it skips a random number of them each time, in order not to give a lost one to another
 state, and keeps a list of those that it has given.
 """
@@ -104,7 +104,7 @@ class Tree:
             current, used = self._totals(account)
             if root_version != current:
                 raise Refused(Result.OLD_ROOT_VERSION)
-            version = current + _random_step(current)
+            version = next_version(current)
             results, changed = [], False
             for change in changes:
                 try:
@@ -114,6 +114,9 @@ class Tree:
                     results.append(refusal.result)
                     continue
                 results.append(Result.OK)
+                # Whoever replaces or removes a missing file by its content has had it. It need not come back.
+                db.execute("DELETE FROM missing_files WHERE account = ? AND key = ? AND content_id IN (?, ?)",
+                           (account.id, key, change.content_id, change.old_content_id))
                 if after != before:
                     db.execute("INSERT OR REPLACE INTO entries VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
                                (account.id, key, after.path, after.removed, after.directory, after.content_id,
@@ -121,11 +124,24 @@ class Tree:
                     used += _space(after) - _space(before)
                     changed = True
             if changed:
-                db.execute("UPDATE accounts SET root_version = ?, used_space = ? WHERE id = ?",
-                           (version, used, account.id))
-                db.executemany("INSERT OR IGNORE INTO versions VALUES (?, ?)",
-                               ((account.id, current), (account.id, version)))
+                self.advance(account, version, used)
         return results, changed
+
+    def advance(self, account, version, used):
+        """Gives the account its next root version, and its files so much space."""
+        with self._database as db:
+            versions = (account.id, self.root_version(account)), (account.id, version)
+            db.executemany("INSERT OR IGNORE INTO versions VALUES (?, ?)", versions)
+            db.execute("UPDATE accounts SET root_version = ?, used_space = ? WHERE id = ?", (version, used, account.id))
+
+    def withdraw_versions(self, account, first):
+        """Makes the root versions from this one up to the current one count as not given."""
+        with self._database as db:
+            db.execute("DELETE FROM versions WHERE account = ? AND version >= ? AND version < ?",
+                       (account.id, first, self.root_version(account)))
+            # There must be a lower one in the list, or all count as given.
+            db.execute("INSERT OR IGNORE INTO versions SELECT ?, ifnull(max(version), ?) FROM versions"
+                       " WHERE account = ? AND version < ?", (account.id, first - 1, account.id, first))
 
     def _change(self, db, account, change, sizes, free):
         """Returns the key of the changed entry, and the entry before and after."""
@@ -163,9 +179,9 @@ class Tree:
         return Entry(change.path, False, False, change.content_id, sizes[change.content_id])
 
 
-def _random_step(version):
-    """Returns 1 to 1024; less as the versions run short, so that they last for tens of millions of commits."""
-    return 1 + secrets.randbelow(1 + (LAST_VERSION - version >> 21))
+def next_version(version):
+    """Returns one that is up to 1024 higher; less as they run short, so that they last for millions of commits."""
+    return version + 1 + secrets.randbelow(1 + (LAST_VERSION - version >> 21))
 
 
 def _space(entry):

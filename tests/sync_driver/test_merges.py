@@ -3,10 +3,15 @@
 After an update of the program they are compared, but not merged: what was removed stays so.
 """
 
+import contextlib
+from pathlib import Path
+
 from edits import CHUNK, make_tree, write
-from sync_test import main
+from sync_test import SYNCED, main
 from team import PING_PERIOD, STATUS_PERIOD, TeamTest
 from trees import read_folder
+
+from client import Client
 
 
 class Restored(TeamTest):
@@ -96,6 +101,63 @@ class Restored(TeamTest):
         write(self.one.folder / "new")
         self.team.rest()
         self.team.expect_equal()
+
+
+class WithoutContents(TeamTest):
+    """The service has names without their contents, as after a restore from a backup that was made while it ran."""
+
+    def prepare(self):
+        self.chunks = Path(self.service.folder, "chunks")
+        self.away = self.chunks.with_name("away")
+
+    def lose_contents(self):
+        self.chunks.rename(self.away)
+        self.chunks.mkdir()
+
+    def wait_for_equal_folders(self):
+        self.other.wait_for(lambda _: read_folder(self.other.folder) == read_folder(self.one.folder))
+        self.team.open_account()
+        self.team.rest()
+        return self.team.expect_equal()
+
+    def test_a_computer_that_has_them_sends_them_again(self):
+        write(self.one.folder / "old")
+        self.team.rest()
+        self.other.quit()
+        make_tree(self.one.folder / "tree")
+        write(self.one.folder / "film", 2 * CHUNK)
+        self.team.rest([self.one])
+        expected = self.team.expect_equal([self.one])
+        self.lose_contents()
+        self.other.start()
+        self.assertEqual(self.wait_for_equal_folders(), expected)
+        self.assertEqual(self.service.log().count("files lack their contents"), 1)
+
+    def test_what_only_the_service_had_comes_back_with_them(self):
+        write(self.one.folder / "file")
+        self.team.rest()
+        for member in self.team.members:
+            member.quit()
+        with contextlib.closing(Client(self.service, "anna", "secret")) as third:
+            third.log_in()
+            third.update()
+            third.upload(b"from a third computer")
+            self.assertEqual(third.commit((1, "/letter", 0, b"", b"from a third computer")), [0])
+        self.lose_contents()
+        for member in self.team.members:
+            member.start()
+        self.service.wait_for_log("files lack their contents")
+        for member in self.team.members:
+            member.wait_for(lambda icon: icon == SYNCED)
+        write(self.one.folder / "new")
+        self.assertEqual(self.wait_for_equal_folders().keys(), {"/file", "/new"})
+
+        self.service.kill()
+        for chunk in self.away.iterdir():
+            chunk.replace(self.chunks / chunk.name)
+        self.service.start()
+        self.team.rest()
+        self.assertEqual(self.team.expect_equal().keys(), {"/file", "/new", "/letter"})
 
 
 class Updated(TeamTest):
