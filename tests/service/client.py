@@ -29,7 +29,7 @@ class RunningService:
     def __init__(self, address="127.0.0.1"):
         self.address = address
         self.folder = tempfile.mkdtemp(prefix="service-test-")
-        self._backup = self.folder + "-backup"
+        self.backup = self.folder + "-backup"
         self.start()
 
     def start(self):
@@ -68,21 +68,21 @@ class RunningService:
 
     def save(self):
         """Makes a backup of the folder. The service must be down."""
-        shutil.rmtree(self._backup, ignore_errors=True)
-        shutil.copytree(self.folder, self._backup)
+        shutil.rmtree(self.backup, ignore_errors=True)
+        shutil.copytree(self.folder, self.backup)
 
     def has_backup(self):
-        return os.path.exists(self._backup)
+        return os.path.exists(self.backup)
 
     def restore(self):
         """Puts the last backup in place of the folder. The service must be down."""
         shutil.rmtree(self.folder)
-        shutil.copytree(self._backup, self.folder)
+        shutil.copytree(self.backup, self.folder)
 
     def close(self):
         self.kill()
         shutil.rmtree(self.folder)
-        shutil.rmtree(self._backup, ignore_errors=True)
+        shutil.rmtree(self.backup, ignore_errors=True)
 
     def log(self):
         with open(self.folder + "/log") as log:

@@ -59,6 +59,12 @@ class FullDisk(VolumeTest):
         self.assertEqual(max(sizes), 2_000_006)
 
 
+def fill(folder):
+    with contextlib.suppress(OSError), open(folder / "filler", "wb", buffering=0) as filler:
+        while True:
+            filler.write(bytes(4096))
+
+
 class FullDatabases(TeamTest):
     def prepare(self):
         if not enter_own_mounts():
@@ -67,15 +73,10 @@ class FullDatabases(TeamTest):
         self.data.mkdir()
         mount(self, "tmpfs", self.data, "-o", "size=2M")
 
-    def fill(self):
-        with contextlib.suppress(OSError), open(self.data / "filler", "wb", buffering=0) as filler:
-            while True:
-                filler.write(bytes(4096))
-
     def test_changes_of_both_sides(self):
         make_tree(self.one.folder / "tree")
         self.team.rest()
-        self.fill()
+        fill(self.data)
         for number in range(100):
             write(self.one.folder / "one" / str(number))
             write(self.other.folder / "other" / str(number))
@@ -114,6 +115,34 @@ class FullService(TeamTest):
         unmount(self.incoming)
         self.team.rest()
         self.assertEqual(self.team.expect_equal().keys(), {"/file"})
+
+
+class FullServiceDisk(TeamTest):
+    def prepare(self):
+        if not enter_own_mounts():
+            self.skipTest("mounts a volume, which needs root")
+        self.service.kill()
+        self.service.save()
+        self.folder = Path(self.service.folder)
+        mount(self, "tmpfs", self.folder, "-o", "size=64M")
+        shutil.copytree(self.service.backup, self.folder, dirs_exist_ok=True)
+        self.service.start()
+
+    def test_without_a_byte(self):
+        """Others have filled it. The one computer hears of it, and the other gets its files nevertheless."""
+        self.other.quit()
+        make_tree(self.one.folder / "tree")
+        self.team.rest([self.one])
+        self.service.kill()
+        fill(self.folder)
+        self.service.start()
+        write(self.one.folder / "photo")
+        self.one.driver.expect("notice", ACCOUNT_SHORT)
+        self.other.start()
+        self.other.wait_for(lambda _: (self.other.folder / "tree" / "a").exists())
+        (self.folder / "filler").unlink()
+        self.team.rest()
+        self.assertIn("/photo", self.team.expect_equal().keys())
 
 
 class PowerCut(TeamTest):
