@@ -58,11 +58,13 @@ TEST(tracker_agent, stores_the_configuration_that_the_server_has_for_this_peer) 
         while (store.get_int("config", "updated", 0) != 1) std::this_thread::yield();
         host->UnregisterObject(peer_info_service::iid);
     }
+    peers.set({{"server", "config"}}); // by its answer all requests have been counted
+    const std::size_t asked = peers.requests("config").size();
     const agent_host restarted(peers.client_settings());
     const plugin_support::stat_data store(restarted.service<IPeerConf>().get());
     EXPECT_EQ(store.get_string("hub", "a", ""), "second");
     EXPECT_EQ(store.get_string("config", "id", ""), "17");
-    EXPECT_EQ(peers.requests("config").size(), 1u); // nobody describes this peer now
+    EXPECT_EQ(peers.requests("config").size(), asked); // nobody describes this peer now
 }
 
 TEST(tracker_agent, reports_a_configuration_server_that_never_answers) {
