@@ -294,10 +294,15 @@ class Connection(BaseHTTPRequestHandler):
             raise Dropped
 
     def _apply_late_switch(self, name):
-        late = self.server.switches.take(name, "late")
-        if late is not None:
-            log.warning("%s: the answer is late, as the switches say", name)
-            time.sleep(late / 1000)
+        switches = self.server.switches
+        set_again = switches.set_again  # which may happen as soon as this is logged
+        late, held = switches.take(name, "late"), switches.take(name, "held")
+        if late is None and held is None:
+            return
+        log.warning("%s: the answer is late, as the switches say", name)
+        if held is not None:
+            set_again.wait()
+        time.sleep((late or 0) / 1000)
 
     def _apply_error_switch(self, name):
         forced = self.server.switches.take(name, "error")

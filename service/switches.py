@@ -6,6 +6,7 @@ One switch a line:
     WHAT error RESULT [xTIMES]        is answered with this result, and not carried out
     WHAT delay MILLISECONDS [xTIMES]  waits before it is carried out
     WHAT late MILLISECONDS [xTIMES]   is carried out at once, which is logged, and its answer is held back
+    WHAT held [xTIMES]                is the same, until the switches are set again
     WHAT drop [xTIMES]                the connection closes, and nothing is carried out
     ping old [xTIMES]                 is answered as if the service had been restored from an older copy
     WHAT cut BYTES [xTIMES]           it is carried out, but the connection closes after so much of the answer's body
@@ -20,13 +21,14 @@ POINTS = (
     "entry",  # each entry of a commit: only "error"
     "upload", "download", "register", "activation",  # requests beside the commands
     "keep_alive", "notice")  # datagrams: only "drop"
-NEEDS_NUMBER = {"error": True, "delay": True, "late": True, "drop": False, "cut": True, "old": False}
+NEEDS_NUMBER = {"error": True, "delay": True, "late": True, "held": False, "drop": False, "cut": True, "old": False}
 
 
 class Switches:
     def __init__(self, quota):
         self._lock = threading.Lock()
         self._rules = []  # of [point, kind, number, times left or None]
+        self.set_again = threading.Event()  # is replaced each time
         self.quota = quota
 
     def set(self, lines):
@@ -43,6 +45,8 @@ class Switches:
                 raise ValueError(f"no such switch: {line}") from error
         with self._lock:
             self.quota, self._rules = quota, rules
+            self.set_again.set()
+            self.set_again = threading.Event()
 
     @staticmethod
     def _parse(words):

@@ -77,8 +77,10 @@ void engine_test::pass(std::uint32_t milliseconds) const {
 }
 
 void engine_test::wait_for_log(const std::string& line) const {
-    for (int tries = 0; service_.protocol_errors().find(line) == std::string::npos;) {
-        if (++tries > 24'000) throw std::runtime_error("the service has not logged \"" + line + '"');
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(2); // pings are rarer
+    while (service_.protocol_errors().find(line) == std::string::npos) {
+        if (std::chrono::steady_clock::now() > end)
+            throw std::runtime_error("the service has not logged \"" + line + '"');
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
 }

@@ -201,10 +201,11 @@ protected:
         };
         start_host();
         start_syncing();
-        set_switches("update late 1000 x1");
+        set_switches("update held x1");
         commit_elsewhere("/con"); // some systems cannot have it, so a text says that it is not installed
         wait_for_late_answer("update");
         is_due = true;
+        set_switches("");
         wait_for_log("update: 10100");
         stop_host();
     }
@@ -240,9 +241,15 @@ TEST_F(unannounced_commit, is_found_after_a_log_in) {
 // The first ping follows a log-in, so the log-in that it causes wants none. The second, for the auth code, is
 // refused when that log-in is over.
 TEST_F(unannounced_commit, is_found_although_a_ping_had_the_replaced_session) {
-    set_faults("authcode error 10301\nping error 10301 x2\nping late 300 x1\nping late 700 x1");
+    set_faults("authcode error 10301\nping error 10301\nping held");
     log_in();
+    wait_for_late_answer("ping");
     engine_->RequestAuthCode();
+    log_->next("auth");
+    set_faults("ping error 10302\nping held");
+    wait_for_log("ping: 10302");
+    EXPECT_EQ(log_->next_result(), "result 0");
+    set_faults("");
     wait_for_late_answer("update");
 }
 
