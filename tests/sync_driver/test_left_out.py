@@ -142,8 +142,8 @@ class OutOfReach(SyncTest):
 
     def test_an_unreadable_file_is_named(self):
         secret = self.folder / "secret"
-        secret.touch(0)
-        os.truncate(secret, 100)
+        with open(secret, "w", opener=lambda path, flags: os.open(path, flags, 0)) as file:
+            file.write("secret")
         self.expect_told(secret.name)
         write(self.folder / "beside")
         self.wait_until(lambda _: "/beside" in self.account.update(), lambda: "The file beside it has not arrived.")

@@ -68,7 +68,7 @@ struct synced_folder : watched_folder {
 
     void run_shell(const std::string& commands) const {
         const std::string line = "cd '" + native().string() + "' && { " + commands + "; }";
-        ASSERT_EQ(std::system(line.c_str()), 0) << commands;
+        if (std::system(line.c_str()) != 0) throw std::runtime_error(commands);
     }
     std::vector<std::string> changes_after(const std::string& commands) {
         run_shell(commands);
@@ -268,7 +268,7 @@ TEST(watched_folders, name_a_folder_each_time_it_becomes_unreadable) {
     const enforced_permissions enforced;
     synced_folder folder;
     for (const std::string mode : {"0", "600"}) {
-        folder.run_shell("chmod " + mode + " d; echo 1 > d/" + mode);
+        folder.run_shell("exec 3> d/" + mode + "; chmod " + mode + " d; echo 1 >&3");
         folder.wait_for_text("cannot be read");
         folder.run_shell("chmod 700 d");
         folder.wait_until([&] { return folder.is_handed_over(u"/d/" + platform::to_utf16(mode)); });
@@ -277,9 +277,9 @@ TEST(watched_folders, name_a_folder_each_time_it_becomes_unreadable) {
         EXPECT_THAT(folder.take_texts(), ElementsAre(EndsWith("/root/d")));
         folder.commit();
     }
-    folder.run_shell("chmod 0 .; echo 1 > n");
+    folder.run_shell("exec 3> n; chmod 0 .; echo 1 >&3");
     folder.wait_for_text("/root");
-    folder.run_shell("chmod 700 .");
+    permissions(folder.native(), std::filesystem::perms::owner_all);
     folder.wait_until([&] { return folder.is_handed_over(u"/n"); });
 }
 
