@@ -6,7 +6,7 @@
 
 namespace {
 
-// Keeps the tests out of the user's real home folder. Child processes share the tests' home.
+// Keeps the tests out of the user's real home folder and desktop. Child processes share the tests' home.
 class home_of_tests {
 public:
     home_of_tests() {
@@ -15,8 +15,10 @@ public:
         if (!mkdtemp(path_.data())) std::abort();
         setenv("NORVEK_TEST_HOME", path_.c_str(), 1);
         setenv("HOME", path_.c_str(), 1);
-        unsetenv("XDG_CONFIG_HOME");
-        unsetenv("XDG_DATA_HOME");
+        setenv("XDG_RUNTIME_DIR", path_.c_str(), 1);
+        for (const char* const name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CURRENT_DESKTOP", "DISPLAY",
+                                       "WAYLAND_DISPLAY", "DBUS_SESSION_BUS_ADDRESS"})
+            unsetenv(name);
     }
     ~home_of_tests() {
         std::error_code ignored;
