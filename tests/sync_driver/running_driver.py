@@ -113,7 +113,7 @@ class RunningDriver:
         while time.monotonic() < deadline:
             line = self._next_line()
             if line is None:
-                raise EOFError(f"the driver has ended without {wanted}: {self.process.stderr.read()}")
+                raise EOFError(f"the driver has ended without {wanted}, with {self.end()}")
             if line[:len(wanted)] == wanted:
                 return line
         raise TimeoutError(f"no {wanted} in {self.lines[-20:]}")
