@@ -42,7 +42,7 @@ TEST(access, is_inherited_by_what_is_created_later) {
 }
 
 // Another user of the computer, and a group that this process is no member of.
-constexpr gid_t others_group = 4711;
+const gid_t others_group = getgid() + 1;
 const std::string shared_with_another = "u::rwx,g::-,u:4711:r,m::r,o::-";
 
 void set_list(const std::filesystem::path& file, const std::string& text, acl_type_t type = ACL_TYPE_ACCESS) {

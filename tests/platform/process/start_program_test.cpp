@@ -135,7 +135,8 @@ TEST(replace_this_program, keeps_the_process_without_its_burden) {
     const std::string file = (folder.native() / "output").string();
     const pid_t child = fork();
     if (child == 0) {
-        std::signal(SIGHUP, SIG_DFL); // it stays ignored if the tests run under nohup
+        // These stay ignored if the tests run under nohup or in the background.
+        for (const int signal : {SIGHUP, SIGINT, SIGQUIT}) std::signal(signal, SIG_DFL);
         const burdened_process burden;
         replace_this_program("bash", arguments{"-c", "(echo $$; " + show_burden + ") >" + file});
         _exit(1);
