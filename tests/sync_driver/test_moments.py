@@ -20,10 +20,11 @@ class Moments(TeamTest):
 
     def test_an_edit_during_a_download(self):
         self.begin("a")
-        self.service.switch("download late 1000 x1")
+        self.service.switch("download held x1")
         (self.one.folder / "a").write_text("one")
         self.service.wait_for_log("download: the answer is late")
         (self.other.folder / "a").write_text("other")
+        self.service.switch()
         self.expect(a="one", a_conflict="other")
 
     def test_a_file_that_is_open_when_its_edit_comes(self):

@@ -145,7 +145,7 @@ TEST(uploads, need_no_proof_for_each_file) {
 TEST(uploads, need_another_proof_for_a_later_chunk_behind_an_http_proxy) {
     const squid_server proxy(squid_server::forwards::to_loopback);
     for (const bool has_proxy : {false, true}) {
-        upload_rig rig("--switch 'upload late 2000 x1'");
+        upload_rig rig("--may-switch --switch 'upload held x1'");
         if (has_proxy)
             rig.use_proxy(
                 {plugin_support::HTTP_PROXY, "127.0.0.1", proxy.port(), proxy.user, proxy.password});
@@ -153,6 +153,7 @@ TEST(uploads, need_another_proof_for_a_later_chunk_behind_an_http_proxy) {
         rig.submit({"a"});
         rig.wait_for_sending();
         rig.skip(5'000);
+        rig.service().set_switches("");
         EXPECT_EQ(rig.next(), "uploaded a");
         EXPECT_EQ(rig.proofs(), has_proxy ? 3 : 2); // one is for the check
     }
