@@ -70,7 +70,7 @@ QString transfers_text(const menu_state& state) {
     switch (state.status.icon) {
     case status_icon::synced: return text.isEmpty() ? LoadLocaleString(up_to_date) : text;
     case status_icon::working: return text.isEmpty() ? LoadLocaleString(syncing) : text;
-    case status_icon::warning: return LoadLocaleString(blocked);
+    case status_icon::warning: return text.isEmpty() ? LoadLocaleString(blocked) : text;
     case status_icon::paused: return LoadLocaleString(paused);
     }
     return LoadLocaleString(transfers);

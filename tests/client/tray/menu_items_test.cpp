@@ -91,6 +91,7 @@ TEST_F(tray_menu_items, tell_what_the_engine_does) {
         {status_icon::synced, "", false, {"(Up to date)"}},
         {status_icon::synced, "Nearly done", true, {"(Nearly done)"}},
         {status_icon::warning, "", false, {"(Cannot sync: no space left, or no sync folder)"}},
+        {status_icon::warning, "2 file(s) waiting", false, {"(2 file(s) waiting)"}},
         {status_icon::paused, "Uploading 2 file(s), show details", true, {"(Paused)"}},
         {status_icon::working, "", false, {"(Syncing…)"}},
         {status_icon::working, "Preparing 4 file(s)", false, {"(Preparing 4 file(s))"}},

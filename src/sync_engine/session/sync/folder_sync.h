@@ -76,7 +76,6 @@ public:
 
 private:
     void start_parts();
-    transfer_figures downloads() const { return {downloads_.file_count(), downloads_.total_speed()}; }
 
     void submit_changes(std::vector<path_key> keys) override;
     void cancel_transfers(const std::vector<path_key>& keys) override;

@@ -70,7 +70,9 @@ void describe_work(const sync_progress& now, const locale_module& locale, status
     if (now.uploads.files > 0) add_to_status(transfer_line(locale, text_id::uploading, now.uploads));
     text.is_transferring = now.downloads.files + now.uploads.files > 0;
     if (text.is_transferring) add_to_menu(transfer_summary(now, locale));
-    if (now.waiting > 0) add(uint64_to_wstring(now.waiting) + locale.load_string(text_id::waiting_files));
+    if (now.waiting == 0) return;
+    if (text.status.empty()) text.icon = status_icon::warning; // nothing else goes on
+    add(uint64_to_wstring(now.waiting) + locale.load_string(text_id::waiting_files));
 }
 
 } // namespace

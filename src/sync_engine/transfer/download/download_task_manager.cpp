@@ -55,6 +55,7 @@ void download_task_manager::pause() {
 
 void download_task_manager::clear() {
     queue_.clear();
+    told_.clear();
     has_leftovers_ = true;
     done_count_ = 0;
     finish_if_empty();
@@ -352,6 +353,7 @@ disk_view::sight download_task_manager::look(const file_node& node) const {
 void download_task_manager::remove(download_item& item) {
     if (item.state() != download_state::installed) has_leftovers_ = true;
     if (item.spare && engine_.root.is_present()) platform::delete_file(item.spare->path.utf8());
+    told_.erase(item.key());
     queue_.remove(item);
 }
 
@@ -370,9 +372,9 @@ void download_task_manager::report_problem(download_item& item, const file_node&
 }
 
 // Names the path to the user, but only once.
-void download_task_manager::tell_problem(download_item& item, const file_node& node) {
+void download_task_manager::tell_problem(const download_item& item, const file_node& node) {
     engine_.icons.set_states({{node.path, file_state::failed}});
-    if (!std::exchange(item.is_problem_told, true)) owner_.notify_problem(node.path);
+    if (told_.insert(item.key()).second) owner_.notify_problem(node.path);
 }
 
 // The item is tried again in any case.
@@ -424,6 +426,13 @@ void download_task_manager::delete_leftovers() {
 }
 
 // Figures.
+
+std::size_t download_task_manager::count_held() const {
+    return std::ranges::count_if(told_, [&](const path_key& key) {
+        const download_state state = items_.find(key)->state();
+        return state != download_state::downloading && state != download_state::preparing;
+    });
+}
 
 void download_task_manager::append_transfers(transfer_list& list, std::size_t limit) const {
     const auto append = [&](transfer_kind kind, const std::vector<download_item*>& items) {

@@ -75,6 +75,8 @@ public:
     void on_local_change(const path_key& key);
 
     std::size_t file_count() const { return items_.size(); }
+    // Returns the number of those that cannot be installed now. The user knows of them.
+    std::size_t count_held() const;
     bool is_idle() const { return items_.empty(); }
     bool is_blocked() const { return is_disk_full_; }
     std::uint64_t total_speed() const { return downloads_.total_speed(); } // in bytes per second
@@ -113,7 +115,7 @@ private:
     void remove(download_item& item);
     void retry_later(download_item& item);
     void report_problem(download_item& item, const file_node& node, std::uint32_t error = 0);
-    void tell_problem(download_item& item, const file_node& node);
+    void tell_problem(const download_item& item, const file_node& node);
     void note_disk_full(const download_item& item);
     void note_room(const download_item& item);
     void check_room();
@@ -125,6 +127,8 @@ private:
     bool is_disk_full_ = false; // at the last attempt, so the next one waits for its timer
     // The paths that did not fit. The user has been told of them while there are any.
     std::unordered_set<path_key, path_key::hash> without_room_;
+    // Those whose problem was named to the user.
+    std::unordered_set<path_key, path_key::hash> told_;
     bool has_leftovers_ = true; // there may be files in the spare folder that nobody needs
 
     std::uint64_t done_count_ = 0; // since the manager was empty

@@ -77,5 +77,14 @@ TEST(status_text, lists_each_kind_of_work) {
     EXPECT_TRUE(text.is_transferring);
 }
 
+TEST(status_text, warns_of_what_waits_when_nothing_else_is_left) {
+    const english_texts locale;
+    const status_text text = compose_status(
+        {.online = true, .logged_in = true, .started = true, .scan_done = true, .waiting = 5}, locale);
+    EXPECT_EQ(text.icon, status_icon::warning);
+    EXPECT_EQ(wide_to_utf8(text.status), "5 file(s) waiting");
+    EXPECT_EQ(text.menu, text.status);
+}
+
 } // namespace
 } // namespace halvesta
