@@ -250,20 +250,36 @@ class MovedRoot(TeamTest):
 class Unwritable(TeamTest):
     options = {"through": AS_ORDINARY_USER}
 
-    def test_an_unwritable_folder(self):
+    def begin(self):
         make_tree(self.one.folder / "tree")
         self.team.rest()
         folder = self.other.folder / "tree"
         folder.chmod(0o500)
+        return folder
+
+    def test_an_unwritable_folder(self):
+        folder = self.begin()
         write(self.one.folder / "tree" / "new")
         (self.one.folder / "tree" / "a").unlink()
         write(self.one.folder / "beside")
         self.other.wait_for_text("new")
         self.other.wait_for(lambda _: (self.other.folder / "beside").exists())
+        self.other.wait_for_text("tree/a")
+        self.other.wait_for(lambda icon: icon == WARNING)
         self.assertIn("/tree/a", read_folder(self.other.folder))
         folder.chmod(0o700)
         self.team.rest()
         self.team.expect_equal()
+
+    def test_an_unwritable_folder_that_is_removed(self):
+        folder = self.begin()
+        (self.one.folder / "tree").rename(self.one.outside / "tree")
+        self.other.wait_for(lambda icon: icon == WARNING)
+        folder.chmod(0o700)
+        self.team.rest()
+        self.assertEqual(self.team.expect_equal(), {})
+        texts = [line[1] for line in self.other.driver.lines if line[0] == "text"]
+        self.assertEqual([text.endswith("/tree") for text in texts], [True], texts)
 
 
 if __name__ == "__main__":

@@ -164,11 +164,12 @@ void folder_sync::describe(sync_progress& progress) const {
     progress.idle = is_idle();
     progress.hashing = outgoing_.hashing_count();
     // A file that waits for its commit counts as an upload until then.
-    progress.preparing = changes_.pending_count() + remote_.size() + commits_.size() -
-                         std::min(commits_.size(), uploads_.count_done());
+    progress.preparing = changes_.pending_count() + remote_.size() - remote_.count_waiting() +
+                         commits_.size() - std::min(commits_.size(), uploads_.count_done());
     progress.downloads = {downloads_.file_count() - downloads_.count_held(), downloads_.total_speed()};
     progress.uploads = {uploads_.queue_size(), uploads_.total_speed()};
-    progress.waiting = outgoing_.retry_count() + uploads_.count_held() + downloads_.count_held();
+    progress.waiting =
+        outgoing_.retry_count() + uploads_.count_held() + remote_.count_waiting() + downloads_.count_held();
 }
 
 // Each direction gets half of the list, and what the other leaves.

@@ -45,8 +45,17 @@ void remote_changes::start() {
     restart_timer(timer_remote_queue, queue_period, true);
 }
 
+void remote_changes::clear() {
+    queue_.clear();
+    waiting_.clear();
+}
+
 void remote_changes::add_pending_paths(const std::vector<path_key>& keys) {
     queue_.insert(queue_.end(), keys.begin(), keys.end());
+}
+
+void remote_changes::try_again(const std::vector<path_key>& keys) {
+    waiting_.insert(waiting_.end(), keys.begin(), keys.end());
 }
 
 bool remote_changes::apply(const update_answer& update) {
@@ -115,20 +124,21 @@ bool remote_changes::is_done_already(const server_change& change, const file_nod
 }
 
 void remote_changes::on_timeout(std::uint32_t) {
-    if (!queue_.empty() && owner_.is_root_present()) apply_remote_queue();
+    if (size() > 0 && owner_.is_root_present()) apply_remote_queue();
 }
 
 void remote_changes::apply_remote_queue() {
     outcome all;
-    for (std::size_t count = 0; count < paths_per_run && !queue_.empty(); ++count) {
-        const path_key key = queue_.front();
-        queue_.pop_front();
+    for (std::size_t count = 0; count < paths_per_run && size() > 0; ++count) {
+        std::deque<path_key>& next = queue_.empty() ? waiting_ : queue_;
+        const path_key key = next.front();
+        next.pop_front();
         const file_node* const node = state_.tree().find(key);
         if (!node) continue;
         if (node->server.state == server_state::changed) all.downloads.push_back(key);
         if (node->server.state == server_state::removed) apply_removal(*node, all);
     }
-    add_pending_paths(all.kept);
+    try_again(all.to_retry);
     forget(std::move(all.forgotten));
     report_removals(all.removed);
     if (!all.downloads.empty()) owner_.download(all.downloads);
@@ -136,7 +146,7 @@ void remote_changes::apply_remote_queue() {
 
 void remote_changes::forget(std::vector<path_key> keys) {
     if (keys.empty()) return;
-    if (!root_.flush()) return add_pending_paths(keys);
+    if (!root_.flush()) return try_again(keys);
     std::vector<std::u16string> paths;
     std::erase_if(keys, [&](const path_key& key) {
         const std::u16string& path = state_.tree().find(key)->path;
@@ -144,7 +154,7 @@ void remote_changes::forget(std::vector<path_key> keys) {
             paths.push_back(path);
             return false;
         }
-        queue_.push_back(key);
+        waiting_.push_back(key);
         return true;
     });
     owner_.cancel_transfers(keys);
@@ -157,6 +167,7 @@ void remote_changes::apply_removal(const file_node& node, outcome& all) {
     switch (remove_from_disk(node)) {
     case clear_result::removed:
     case clear_result::moved_aside:
+        problems_.forget(text_id::not_removed, node.path);
         all.removed.push_back(root_.folder().make_local_path(node.path).text());
         break;
     case clear_result::not_empty: {
@@ -165,10 +176,11 @@ void remote_changes::apply_removal(const file_node& node, outcome& all) {
         state_.tree().for_each_child(
             node, [&](const file_node& child) { waits |= child.server.state == server_state::removed; });
         if (!waits) break;
-        all.kept.push_back(node.key);
+        all.to_retry.push_back(node.key);
         return;
     }
-    case clear_result::try_later: all.kept.push_back(node.key); return;
+    case clear_result::refused: report_refusal(node); [[fallthrough]];
+    case clear_result::try_later: all.to_retry.push_back(node.key); return;
     case clear_result::missing:
     case clear_result::differs:
     case clear_result::left_out: break;
@@ -185,6 +197,15 @@ clear_result remote_changes::remove_from_disk(const file_node& node) {
     if (!may_be_synced_version(node, now)) return result;
     if (!node.local.is_in_doubt()) owner_.look_again({node.path});
     return clear_result::try_later;
+}
+
+// Names the uppermost folder that the service has removed with the path: what is left in it is in the way.
+void remote_changes::report_refusal(const file_node& node) {
+    const file_node* top = &node;
+    for (const file_node* at = top; at && at->server.state == server_state::removed;
+         at = state_.tree().parent_of(*at))
+        top = at;
+    problems_.notify(text_id::not_removed, top->path);
 }
 
 void remote_changes::report_removals(const std::vector<std::u16string>& paths) {

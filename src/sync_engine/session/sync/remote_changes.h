@@ -39,7 +39,7 @@ public:
     // Begins to work through the paths, or goes on after a pause.
     void start();
     void pause() { kill_timers(); }
-    void clear() { queue_.clear(); }
+    void clear();
 
     // Records the changes and the new root version. Returns false if that fails: they must be asked for
     // again.
@@ -47,14 +47,16 @@ public:
     // Queues paths whose change by the service is recorded, but not carried out yet.
     void add_pending_paths(const std::vector<path_key>& keys);
 
-    std::size_t size() const { return queue_.size(); }
+    std::size_t size() const { return queue_.size() + waiting_.size(); }
+    // Returns the number of paths whose change could not be carried out so far. They are tried again.
+    std::size_t count_waiting() const { return waiting_.size(); }
 
 private:
     // What one run has done with its paths.
     struct outcome {
         std::vector<path_key> downloads;
         std::vector<path_key> forgotten;
-        std::vector<path_key> kept; // for the next run
+        std::vector<path_key> to_retry;
         std::vector<std::u16string> removed;
     };
 
@@ -64,9 +66,11 @@ private:
 
     void on_timeout(std::uint32_t timer_id) override;
     void apply_remote_queue();
+    void try_again(const std::vector<path_key>& keys);
     void forget(std::vector<path_key> keys);
     void apply_removal(const file_node& node, outcome& all);
     clear_result remove_from_disk(const file_node& node);
+    void report_refusal(const file_node& node);
     void report_removals(const std::vector<std::u16string>& paths);
 
     SyncDatabase& database_;
@@ -77,6 +81,7 @@ private:
     problem_notices& problems_;
     listener& owner_;
     std::deque<path_key> queue_;
+    std::deque<path_key> waiting_; // tried before, and now behind the queue
 };
 
 } // namespace halvesta

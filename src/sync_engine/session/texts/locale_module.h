@@ -60,6 +60,7 @@ enum class text_id : std::uint32_t {
     root_missing = 375,
     removal_refused = 376,
     not_installed = 377,
+    not_removed = 378,
 
     conflict_mark = 301,
 };

@@ -30,6 +30,13 @@ bool is_open_for_writing(const file_path& file) {
     return true;
 }
 
+// Returns the result of a change that has failed. What is in use, or has just moved, may be free soon.
+clear_result result_of_failure() {
+    const std::uint32_t error = platform::last_error();
+    const bool may_pass = error == platform::sharing_violation || platform::means_missing(error);
+    return may_pass ? clear_result::try_later : clear_result::refused;
+}
+
 // Returns true if the folder holds nothing but plain files with names that the filter accepts.
 bool folder_holds_only(const platform::directory_listing& folder, bool (*filter)(std::u16string_view)) {
     return folder.complete() && std::ranges::all_of(folder, [&](const platform::directory_entry& entry) {
@@ -59,7 +66,7 @@ clear_result path_clearer::keep_copy(const file_node& node) {
         if (!is_synced_version(node, now)) return clear_result::differs;
         if (is_open_for_writing(file)) return clear_result::try_later;
         const file_path kept = cache_.keep_copy(file, node.local.gcid);
-        if (kept.empty()) return clear_result::try_later;
+        if (kept.empty()) return result_of_failure();
         // A program may have saved it or opened it since the look. No other can find it any more, so once
         // nobody has it open for writing, its size and time are final.
         const bool is_unchanged = !is_open_for_writing(kept) && is_synced_version(node, look_at_kept(kept));
@@ -69,7 +76,7 @@ clear_result path_clearer::keep_copy(const file_node& node) {
 
 clear_result path_clearer::move_aside(std::u16string_view path) {
     return clear(path, [&](const disk_view::sight&, const file_path& local) {
-        return move_to_conflict_name(local, local) ? clear_result::moved_aside : clear_result::try_later;
+        return move_to_conflict_name(local, local) ? clear_result::moved_aside : result_of_failure();
     });
 }
 
@@ -77,17 +84,17 @@ clear_result path_clearer::remove_local_folder(std::u16string_view path) {
     return clear(path, [&](const disk_view::sight& now, const file_path& folder) {
         if (now.what != presence::folder) return clear_result::differs;
         const auto listing = platform::list_directory(folder.utf8());
-        if (!listing) return clear_result::try_later;
+        if (!listing) return result_of_failure();
         if (!folder_holds_only(*listing, is_ignored_name)) return clear_result::not_empty;
         for (const platform::directory_entry& entry : *listing) {
             if (entry.info.is_directory()) continue; // "." and ".."
             const file_path file = folder.append_ascii(entry.name);
             if (is_open_for_writing(file) || cache_.keep_copy(file, no_content_id).empty())
-                return clear_result::try_later;
+                return result_of_failure();
         }
         if (root_.remove_folder(folder)) return clear_result::removed;
         const bool has_new_files = platform::last_error() == platform::directory_not_empty;
-        return has_new_files ? clear_result::not_empty : clear_result::try_later;
+        return has_new_files ? clear_result::not_empty : result_of_failure();
     });
 }
 
@@ -106,7 +113,7 @@ clear_result path_clearer::clear(std::u16string_view path, const clear_action& a
     case presence::file:
     case presence::folder: result = action(now, local); break;
     }
-    if (result == clear_result::try_later)
+    if (result >= clear_result::try_later)
         failures_.note_failure("making room at", path);
     else
         failures_.note_success(path);

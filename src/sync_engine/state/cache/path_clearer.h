@@ -19,7 +19,8 @@ enum class clear_result {
     differs,   // it is not what was to be removed: a removal leaves it, an install moves it aside
     not_empty, // the folder holds something of the user's, or something that is not synced
     left_out,  // it is not synced, or lies below such a thing, and must be left alone
-    try_later, // it is in use or could not be changed, or the root is missing; the reason is in the log
+    try_later, // it is in use or cannot be examined, or the root is missing; the reason is in the log
+    refused,   // the system does not let it be changed, as in a read-only folder; the reason is in the log
 };
 
 constexpr bool is_path_free(clear_result result) {
