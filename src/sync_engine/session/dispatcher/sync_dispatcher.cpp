@@ -182,7 +182,7 @@ void sync_dispatcher::on_timeout(std::uint32_t timer_id) {
     case timer_ping: return updates_.send_ping();
     case timer_status: check_database_disk(); return update_status();
     case timer_statistics: return statistics_.report_periodically();
-    case timer_network: return check_network();
+    case timer_network: notices_.show_gathered(); return check_network();
     case timer_transfers: return refresh_transfer_list();
     }
 }

@@ -31,8 +31,24 @@ void user_notices::show(notice_kind kind, std::u16string title, std::u16string m
                    path = std::u16string(path)] { events_.FireFileNotice(kind, title, message, path); });
 }
 
-void user_notices::notify_text(std::u16string_view text) {
-    mailbox_.post([this, text = std::u16string(text)] { events_.FireNotifyText(text); });
+void user_notices::notify_text(text_id reason, std::u16string_view text) {
+    const auto known = std::ranges::find(gathered_, reason, &gathered_text::reason);
+    if (known != gathered_.end())
+        ++known->others;
+    else
+        gathered_.push_back({reason, std::u16string(text), 0});
+    show_gathered();
+}
+
+void user_notices::show_gathered() {
+    if (gathered_.empty() || !texts_.pass()) return;
+    const gathered_text next = gathered_.front();
+    gathered_.erase(gathered_.begin());
+    std::u16string shown = next.first;
+    if (next.others > 0)
+        shown += text(text_id::before_other_count) + uint64_to_wstring(next.others) +
+                 text(text_id::after_other_count);
+    mailbox_.post([this, shown = std::move(shown)] { events_.FireNotifyText(shown); });
 }
 
 std::u16string user_notices::about_file(std::u16string_view path) const {

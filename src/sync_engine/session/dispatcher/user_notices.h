@@ -14,6 +14,9 @@ namespace halvesta {
 // is announced once until it has room again, whatever folders are on it. Paths are full local paths. Frame
 // thread only.
 //
+// What cannot be synced is told one text at a time, because the program shows each for some seconds only.
+// What follows the first within half a minute is gathered into one text for each reason.
+//
 // The events are posted: a sink may have the engine start over, and whoever notifies is in the midst of its
 // work.
 class user_notices {
@@ -33,7 +36,10 @@ public:
     void notify_disk_full(const file_path& folder);
     void notify_disk_has_room(const file_path& folder);
 
-    void notify_text(std::u16string_view text);
+    // Tells of a path that cannot be synced. The text names it last.
+    void notify_text(text_id reason, std::u16string_view text);
+    // Shows what was gathered, once it is time. Call it every few seconds.
+    void show_gathered();
 
 private:
     class throttle {
@@ -52,6 +58,12 @@ private:
         file_path named;  // in the notice that tells of this disk
     };
 
+    struct gathered_text {
+        text_id reason;
+        std::u16string first;
+        std::uint64_t others; // that have come since, for the same reason
+    };
+
     void show(notice_kind kind, std::u16string title, std::u16string message, std::u16string_view path);
     std::u16string text(text_id id) const { return locale_.load_string(id); }
     std::u16string about_file(std::u16string_view path) const;
@@ -61,9 +73,11 @@ private:
     const locale_module& locale_;
     std::uint64_t quota_ = 0;
     std::vector<full_disk> full_disks_;
+    std::vector<gathered_text> gathered_;
     throttle downloads_{60'000};
     throttle removals_{60'000};
     throttle space_{30 * 60'000};
+    throttle texts_{30'000};
     const plugin_support::frame_mailbox mailbox_;
 };
 

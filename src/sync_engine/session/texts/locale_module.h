@@ -61,6 +61,8 @@ enum class text_id : std::uint32_t {
     removal_refused = 376,
     not_installed = 377,
     not_removed = 378,
+    before_other_count = 379,
+    after_other_count = 380,
 
     conflict_mark = 301,
 };

@@ -96,6 +96,21 @@ TEST_F(notices, are_dropped_until_their_period_is_over) {
                                      StartsWith("notice 6")));
 }
 
+TEST_F(notices, of_what_cannot_be_synced_come_one_at_a_time) {
+    notices_->notify_text(text_id::not_synced, u"A link: /a");
+    notices_->notify_text(text_id::not_synced, u"A link: /b");
+    notices_->notify_text(text_id::unreadable, u"Cannot be read: /c");
+    for (int link = 0; link < 38; ++link) notices_->notify_text(text_id::not_synced, u"A link: /d");
+    notices_->show_gathered();
+    EXPECT_THAT(shown(), ElementsAre("text [A link: /a]"));
+    for (int time = 0; time < 3; ++time) {
+        pass(30'000);
+        notices_->show_gathered();
+    }
+    EXPECT_THAT(shown(), ElementsAre("text [A link: /a]", "text [A link: /b and 38 more]",
+                                     "text [Cannot be read: /c]"));
+}
+
 TEST(request_guid, is_16_new_bytes) {
     const std::string first = make_request_guid();
     EXPECT_EQ(first.size(), 16u);
