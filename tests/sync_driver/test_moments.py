@@ -103,6 +103,14 @@ class Moments(TeamTest):
         (self.one.folder / "a").write_text("second")
         self.expect(a="second", b="first, too")
 
+    def test_a_document_that_is_open_elsewhere(self):
+        """The office program's lock is synced, but is no news."""
+        self.begin(".~lock.report.odt#")
+        (self.one.folder / ".~lock.report.odt#").unlink()
+        self.begin("report.odt")
+        notices = [line[3] for line in self.other.driver.lines if line[0] == "notice"]
+        self.assertEqual(notices, ['Norvek • "report.odt" was downloaded. Click to show it.'])
+
     def test_a_change_of_case(self):
         """Each side keeps its own spelling, and both are the same file."""
         self.begin("a")

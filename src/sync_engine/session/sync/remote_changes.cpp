@@ -168,7 +168,8 @@ void remote_changes::apply_removal(const file_node& node, outcome& all) {
     case clear_result::removed:
     case clear_result::moved_aside:
         problems_.forget(text_id::not_removed, node.path);
-        all.removed.push_back(root_.folder().make_local_path(node.path).text());
+        if (!is_lock_name(last_name(node.path)))
+            all.removed.push_back(root_.folder().make_local_path(node.path).text());
         break;
     case clear_result::not_empty: {
         // The folder waits for the removals below it.

@@ -31,6 +31,10 @@ bool is_ignored_name(std::u16string_view name) {
            (name.starts_with(u'~') && name.ends_with(u".tmp"));
 }
 
+bool is_lock_name(std::u16string_view name) {
+    return name.starts_with(u".~lock.");
+}
+
 bool is_reserved_device_name(const file_path& local_path) {
     const std::u16string name = local_path.base_name().text();
     return name.empty() || local_path.text().size() > max_path_length ||

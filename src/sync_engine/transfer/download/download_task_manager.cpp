@@ -3,6 +3,8 @@
 #include "platform/error.h"
 #include "platform/files/file.h"
 #include "plugin_support/files/temp_filename.h"
+#include "sync_engine/state/paths/path_filter.h"
+#include "sync_engine/state/paths/server_path.h"
 #include "sync_engine/transfer/transfer_entry.h"
 
 namespace halvesta {
@@ -336,8 +338,10 @@ void download_task_manager::record_installed() {
 }
 
 void download_task_manager::finish(download_item& item) {
-    contents_.add(*engine_.state.tree().find(item.key()));
-    if (installer_.take_placed(item.key())) { // what was there already is no news
+    const file_node& node = *engine_.state.tree().find(item.key());
+    contents_.add(node);
+    // What was there already is no news.
+    if (installer_.take_placed(item.key()) && !is_lock_name(last_name(node.path))) {
         last_done_ = item.key();
         ++done_count_;
     }
