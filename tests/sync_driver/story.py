@@ -39,8 +39,10 @@ ERRORS = ("ping error 10301", "update error 10301", "commit error 10301", "check
           "entry error 10905", "download error 10905", "download error 10301")
 FAULTS = ERRORS + tuple(f"{point} {fault}" for point in ("ping", "update", "commit", "check", "upload", "download")
                         for fault in ("drop", "cut 20", "late 100", "late 1000"))
-# What may happen in a story besides edits and pauses. ALONE changes only one folder, and nothing may ever change that.
-ALONE, FAULTY, DEADLY = KINDS = "alone", "faulty", "deadly"
+LOST_ANSWERS = "commit late 1000 x3", "commit cut 20 x3"  # to what the service has carried out
+# What may happen in a story besides edits and pauses. What only one person changes, the engine may never change there:
+# in ALONE the first member's folder, which is the only one that anybody changes, and in APART a folder in each.
+ALONE, APART, FAULTY, DEADLY = KINDS = "alone", "apart", "faulty", "deadly"
 RESTORED = "restored"  # what was deleted may come back, but no edit is lost
 
 
@@ -59,6 +61,13 @@ class Plot(NamedTuple):
     def __str__(self):
         return f"{self.kind} {self.size}" + " sticks" * self.has_sticks
 
+    def place(self, number, folder):
+        """Returns where this member works."""
+        return folder / f"of {number}" if self.kind == APART else folder
+
+    def has_own_place(self, number):
+        return self.kind == APART or self.kind == ALONE and number == 0
+
     def edits(self, number, *arguments):
         return StickEdits(number, *arguments) if self.has_sticks else RandomEdits(*arguments)
 
@@ -70,7 +79,8 @@ class Story:
         self._team = team
         self._kind = plot.kind
         self._names = {str(number): member for number, member in enumerate(team.members)}
-        self._edits = {member: plot.edits(number, member.folder, member.outside, None)
+        self._places = {member: plot.place(number, member.folder) for number, member in enumerate(team.members)}
+        self._edits = {member: plot.edits(number, self._places[member], member.outside, None)
                        for number, member in enumerate(team.members)}
         self._sticks = dict(zip(team.members, sticks))
         self._other_service = other_service
@@ -78,7 +88,11 @@ class Story:
         self._written, self._destroyed = set(), set()
         self._paused = set()
         self._is_service_up = True
-        self._own = self._files.read(team.members[0].folder)  # as the last edit left the folder
+        self._own = {}  # what only one member changes, as the last edit left it
+        for number, (member, place) in enumerate(self._places.items()):
+            place.mkdir(exist_ok=True)
+            if plot.has_own_place(number):
+                self._own[member] = self._files.read(place)
 
     def play(self, line):
         """Returns False if the line does not fit the state that the story has reached."""
@@ -141,20 +155,21 @@ class Story:
 
     def _edit(self, member, change):
         with member.frozen():
-            found = self._files.read(member.folder)
-            if self._kind == ALONE:
-                self._expect_unchanged(found)
+            found = self._files.read(self._places[member])
+            self._expect_unchanged(member, found)
             is_made = self._edits[member].make(change)
-            self._own = self._files.read(member.folder)
-            before, after = contents_of(found), contents_of(self._own)
+            left = self._files.read(self._places[member])
+            if member in self._own:
+                self._own[member] = left
+            before, after = contents_of(found), contents_of(left)
             self._written.update(after.keys() - before.keys())
             self._destroyed.update(before - after)
             time.sleep(0.005)  # so that the next file gets another time: a scan goes by size and time
         return is_made
 
-    def _expect_unchanged(self, now):
-        expect(now == self._own, "The engine has changed the only folder that people change",
-               now.items() ^ self._own.items())
+    def _expect_unchanged(self, member, now):
+        own = self._own.get(member, now)
+        expect(now == own, "The engine has changed what only one person changes", now.items() ^ own.items())
 
     def end(self):
         """Ends all faults, waits until there is rest, and compares all folders with each other and with the story."""
@@ -178,8 +193,8 @@ class Story:
                 member.resume()
         self._team.rest()
         self._team.expect_equal()
-        if self._kind == ALONE:
-            self._expect_unchanged(self._files.read(folders[0]))
+        for member, place in self._places.items():
+            self._expect_unchanged(member, self._files.read(place))
         self._expect_contents(folders)
 
         before, version = [self._files.read(folder) for folder in folders], self._team.account.root_version
@@ -255,11 +270,12 @@ class Teller:
         self._chance = random.Random(seed)
         drawn = self._chance.choice(KINDS)
         self.plot = Plot(kind or drawn, size, has_sticks)
-        changes = [change for change in CHANGES if self.plot.kind != ALONE or change != "empty"]
+        # Others keep a file that was emptied, under a conflict name.
+        changes = [change for change in CHANGES if self.plot.kind not in (ALONE, APART) or change != "empty"]
         self._edits = [self.plot.edits(number, None, None, self._chance, changes) for number in range(size)]
 
     def next_line(self):
-        kinds = [self._edit] * 6 + [self._wait] * 2 + [self._happen]
+        kinds = [self._edit] * 6 + [self._wait] * 2 + [self._happen] * (3 if self.plot.kind == APART else 1)
         return self._chance.choice(kinds + [self._plug] * 2 if self.plot.has_sticks else kinds)()
 
     def _any_member(self, first=0):
@@ -283,6 +299,9 @@ class Teller:
             happenings += ["service kill", "service start", "service start"]
         if kind == DEADLY:
             happenings += [f"{self._any_member()} {what}" for what in ("kill", "kill", "start", "start", "start")]
+        elif kind == APART:
+            happenings += [f"service {fault}" for fault in LOST_ANSWERS * 3]
+            happenings += [f"{self._any_member()} {what}" for what in ("kill", "quit", "start", "start", "start") * 3]
         elif kind == RESTORED or has_sticks:
             happenings += [f"{self._any_member(kind == ALONE)} {what}"
                            for what in ("quit", "quit", "start", "start", "start")]
