@@ -7,6 +7,7 @@ first `yield` is synced before it goes on; at further ones the engine may have c
 import mmap
 import os
 import shutil
+import subprocess
 
 CHUNK = 4 << 20
 STORIES = {}
@@ -27,6 +28,20 @@ def write(path, size=100):
     """Writes new and unique content."""
     path.parent.mkdir(parents=True, exist_ok=True)
     path.write_bytes(os.urandom(size))
+
+
+def tells_creation(path):
+    """Returns false if the file system does not keep the time of a file's creation."""
+    return subprocess.check_output(["stat", "--format=%W", path]) != b"0\n"
+
+
+def replace(path, content):
+    """Saves as programs do that keep a file's time: in a new file, which takes the old one's place."""
+    time = path.stat().st_mtime_ns
+    new = path.with_name("new")
+    new.write_bytes(content)
+    os.utime(new, ns=(time, time))
+    new.rename(path)
 
 
 def make_tree(folder):

@@ -3,12 +3,12 @@
 import os
 import shutil
 
-from edits import CHUNK
+from edits import CHUNK, replace, tells_creation
 
 NAMES = "a", "b", "C", "é"
 LEVELS = 3
-CHANGES = ("write", "write", "write", "empty", "copy", "save", "save_aside", "remove", "make_folder", "rename",
-           "rename", "rename", "swap", "move_out", "move_in")
+CHANGES = ("write", "write", "write", "empty", "copy", "save", "save_aside", "correct", "remove", "make_folder",
+           "rename", "rename", "rename", "swap", "move_out", "move_in")
 WITH_SECOND_PATH = "copy", "rename", "swap"
 
 
@@ -78,6 +78,10 @@ class RandomEdits:
         path.rename(backup)
         path.write_bytes(self._new_content(300))
         shutil.rmtree(backup) if backup.is_dir() else backup.unlink()
+
+    def _correct(self, path):
+        """Keeps the file's time, and its size where it can be told from the old file all the same."""
+        replace(path, self._new_content(len(path.read_bytes()) + (not tells_creation(path))))
 
     def _remove(self, path):
         shutil.rmtree(path) if path.is_dir() else path.unlink()

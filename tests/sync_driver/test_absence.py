@@ -1,11 +1,13 @@
 """What people and their programs do while the engine is paused or stopped."""
 
 import contextlib
+import os
 import shutil
 import sqlite3
 
-from edits import ONLY_SEEN_LIVE, make_tree, write
+from edits import ONLY_SEEN_LIVE, make_tree, replace, tells_creation, write
 from sync_test import main
+from team import TeamTest
 from test_edits import StoryTest
 from trees import CACHE_FOLDER
 
@@ -24,6 +26,18 @@ class Absence(StoryTest):
             self.play_to_the_end(played)
         self.expect_synced()
         self.expect_no_news()
+
+    def test_files_put_back_from_a_backup_are_no_edits(self):
+        make_tree(self.folder)
+        write(self.folder / "nothing", 0)
+        self.expect_synced()
+        self.service.switch("commit late 0")  # which logs every commit, and changes nothing
+        with self.stopped():
+            for path in self.folder.rglob("*"):
+                if path.is_file():
+                    replace(path, path.read_bytes())
+        self.expect_no_commit()
+        self.assertNotIn("commit", self.service.log())
 
     def test_deleting_everything_empties_the_account(self):
         for when in contextlib.nullcontext, self.paused, self.stopped:
@@ -52,6 +66,27 @@ class Absence(StoryTest):
                     db.execute(f"UPDATE file_journal SET {damage} WHERE server_path = ?", (f"/{number}",))
             self.service.switch()
         self.expect_synced()
+
+
+class AbsenceOfOne(TeamTest):
+    def test_a_file_of_the_old_size_and_time_is_judged_by_its_content(self):
+        one, other = self.one.folder, self.other.folder
+        if not tells_creation(one):
+            self.skipTest("needs a file system that keeps the time of a file's creation")
+        for name in "corrected", "edited", "removed":
+            write(one / name)
+        self.team.rest()
+        self.one.quit()
+        replace(one / "corrected", os.urandom(100))
+        for name in "edited", "removed":
+            replace(one / name, (one / name).read_bytes())
+        write(other / "edited")
+        (other / "removed").unlink()
+        expected = {"/corrected": (one / "corrected").read_bytes(), "/edited": (other / "edited").read_bytes()}
+        self.team.rest([self.other])
+        self.one.start()
+        self.team.rest()
+        self.assertEqual(self.team.expect_equal(), expected)
 
 
 if __name__ == "__main__":

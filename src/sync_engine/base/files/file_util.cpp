@@ -95,7 +95,8 @@ bool move(const file_path& source, const file_path& target, platform::if_exists 
 
 file_info::file_info(const platform::file_info& known)
     : size(known.size), is_directory(known.is_directory()), last_modified(time_from_file_time(known.written)),
-      last_accessed(time_from_file_time(known.accessed)), creation_time(time_from_file_time(known.created)) {}
+      last_accessed(time_from_file_time(known.accessed)), creation_time(time_from_file_time(known.created)),
+      birth_time(known.has_birth_time ? creation_time : 0) {}
 
 bool path_exists(const file_path& path) {
     return platform::get_file_info(path.utf8()) || !platform::means_missing(platform::last_error());

@@ -15,7 +15,8 @@ struct file_info {
     bool is_directory = false;
     time_value last_modified = 0;
     time_value last_accessed = 0;
-    time_value creation_time = 0;
+    time_value creation_time = 0; // the last-write time if the file system keeps none
+    time_value birth_time = 0;    // the creation time, but 0 if the file system keeps none
 
     file_info() = default;
     explicit file_info(const platform::file_info& known);

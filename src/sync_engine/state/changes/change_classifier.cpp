@@ -107,7 +107,7 @@ bool change_classifier::examine(task next, slice& now) {
                                .dir = seen.info.is_directory ? dir_flag::directory : dir_flag::file,
                                .size = static_cast<std::int64_t>(seen.info.size),
                                .mtime = seen.info.last_modified,
-                               .ctime = seen.info.creation_time});
+                               .ctime = seen.info.birth_time});
         now.changed_keys.push_back(at.key);
     }
     now.keys.insert(at.key);

@@ -10,7 +10,7 @@ namespace halvesta {
 struct change_record {
     std::u16string path; // as the service names it
     // Its content was certainly written, or it was renamed from another synced name. Then a file has changed
-    // even if its size and time are those of its node.
+    // even if its size and times are those of its node.
     bool is_written = false;
     bool is_scanned = false; // found by a scan, not by a notice
 };
@@ -20,15 +20,17 @@ inline bool was_present(const file_node& node) {
     return node.local.state != local_state::none && node.local.state != local_state::removed;
 }
 
-// Returns true if what stands at the record's path is a local change of its node.
+// Returns true if what stands at the record's path is a local change of its node. Only a scan goes by the
+// time of a file's creation: notices also tell of the files that the engine itself has moved to their places.
 inline bool is_change(const change_record& record, const file_node& node, const file_util::file_info& found) {
     const local_record& known = node.local;
     const bool counts = known.state == local_state::synced || (record.is_scanned && known.is_pending());
     if (!counts || (known.dir == dir_flag::directory) != found.is_directory) return true;
     if (found.is_directory) return false;
     const bool may_be_written = record.is_written || (known.was_open && !record.is_scanned);
-    return (may_be_written && found.size > 0) || known.mtime != found.last_modified ||
-           known.size != static_cast<std::int64_t>(found.size);
+    file_util::file_info compared = found;
+    if (!record.is_scanned) compared.birth_time = 0;
+    return (may_be_written && found.size > 0) || !known.describes(compared);
 }
 
 } // namespace halvesta

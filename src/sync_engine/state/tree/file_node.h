@@ -3,9 +3,11 @@
 
 #include "interfaces/sync/icon_pipe.h"
 #include "sync_engine/base/block.h"
+#include "sync_engine/base/files/file_util.h"
 #include "sync_engine/state/paths/path_key.h"
 #include "sync_engine/state/tree/pending_details.h"
 
+#include <utility>
 #include <vector>
 
 namespace halvesta {
@@ -34,13 +36,13 @@ struct local_record {
     std::int32_t url_index = -1; // see SyncDatabase::url_of_index
     std::int64_t size = -1;
     std::int64_t mtime = -1;
-    std::int64_t ctime = -1; // of its creation
+    std::int64_t ctime = -1; // of its creation, or at most 0 if that is unknown
     std::string gcid;
     std::vector<block_base> block_list;
     std::string action_id;                  // of the change that waits to be committed
     std::optional<pending_details> details; // exists as long as a change waits
-    // A pending file of which only the time may have changed since it was synced: its size is still the same,
-    // and its content not known yet. Never stored.
+    // A pending file of which only the times may have changed since it was synced: its size is still the
+    // same, and its content not known yet. Never stored.
     bool may_be_synced = false;
     // A program had the file open for writing when it was hashed. What it writes later through a memory map
     // may give the file no new time. Never stored.
@@ -56,6 +58,12 @@ struct local_record {
     bool is_pending() const { return state == local_state::pending || state == local_state::failed; }
     // The service's news of the path wait for its content. One that cannot be read counts as edited.
     bool is_in_doubt() const { return may_be_synced && state == local_state::pending; }
+    // Returns true if the file is as it was recorded, as far as its size and times tell. A program that saves
+    // by replacing it may give the new file the old one's size and last-write time, but not its birth time.
+    bool describes(const file_util::file_info& file) const {
+        const bool is_another = ctime > 0 && file.birth_time > 0 && ctime != file.birth_time;
+        return std::cmp_equal(size, file.size) && mtime == file.last_modified && !is_another;
+    }
 };
 
 struct server_record {

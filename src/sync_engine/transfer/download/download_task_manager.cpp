@@ -290,8 +290,11 @@ void download_task_manager::place(download_item& item, const file_node& node) {
     const bool is_folder = item.dir == dir_flag::directory;
     switch (is_folder ? installer_.make_folder(node.path) : installer_.place_file(node, *item.spare)) {
     case install_result::done: {
-        // A file's times are those from before the move: what a program has saved since is a change.
-        const file_util::file_info info = is_folder ? look(node).info : item.spare->info;
+        // A file's size and time are those from before the move: what a program has saved since is a change.
+        // But it may have been born by the move, if its folder is another volume.
+        const file_util::file_info placed = look(node).info;
+        file_util::file_info info = is_folder ? placed : item.spare->info;
+        info.birth_time = placed.birth_time;
         item.spare.reset();
         return set_installed(item, info);
     }
@@ -301,7 +304,7 @@ void download_task_manager::place(download_item& item, const file_node& node) {
 }
 
 void download_task_manager::set_installed(download_item& item, const file_util::file_info& info) {
-    item.entry = {item.key(), info.last_modified, info.creation_time};
+    item.entry = {item.key(), info.last_modified, info.birth_time};
     queue_.set_state(item, download_state::installed);
 }
 

@@ -12,7 +12,7 @@ namespace halvesta {
 namespace {
 
 enum class known { unknown, synced_file, pending_file, removed_file, synced_folder };
-enum class on_disk { nothing, same_file, other_file, folder, link };
+enum class on_disk { nothing, same_file, its_copy, other_file, folder, link }; // a copy has its size and time
 enum class record { notice, written, scan, scan_of_renamed };
 
 struct rule {
@@ -33,6 +33,8 @@ const rule rules[] = {
     {known::synced_file, on_disk::same_file, record::notice, {}},
     {known::synced_file, on_disk::same_file, record::scan, {}},
     {known::synced_file, on_disk::same_file, record::written, {"+/p"}},
+    {known::synced_file, on_disk::its_copy, record::scan, {"+/p"}},
+    {known::synced_file, on_disk::its_copy, record::notice, {}},
     {known::synced_file, on_disk::same_file, record::scan_of_renamed, {"+/p"}},
     {known::synced_file, on_disk::other_file, record::notice, {"+/p"}},
     {known::synced_file, on_disk::folder, record::notice, {"+/p"}},
@@ -61,13 +63,15 @@ protected:
         switch (what) {
         case on_disk::nothing: return;
         case on_disk::same_file:
+        case on_disk::its_copy:
         case on_disk::other_file: std::ofstream(path) << "text"; return;
         case on_disk::folder: std::filesystem::create_directory(path); return;
         case on_disk::link: std::filesystem::create_symlink("/etc", path); return;
         }
     }
-    void add_node(const std::u16string& path, dir_flag dir, bool is_synced, time_value mtime = 0) {
-        const local_entry entry{path, dir, dir == dir_flag::file ? 4 : 0, mtime, mtime};
+    void add_node(const std::u16string& path, dir_flag dir, bool is_synced, time_value mtime = 0,
+                  time_value ctime = 0) {
+        const local_entry entry{path, dir, dir == dir_flag::file ? 4 : 0, mtime, ctime};
         EXPECT_TRUE(state_.store_local_changes({&entry, 1}));
         const path_key key = make_path_key(path);
         const accepted_change accepted{key, state_.tree().find(key)->local.action_id, {}};
@@ -75,10 +79,11 @@ protected:
             EXPECT_TRUE(state_.store_local_actions({&accepted, 1}, 1));
         }
     }
-    void add_node(known what, time_value mtime) {
+    void add_node(known what, time_value mtime, time_value ctime = 0) {
         const bool is_folder = what == known::synced_folder;
         if (what == known::unknown) return;
-        add_node(u"/p", is_folder ? dir_flag::directory : dir_flag::file, what != known::pending_file, mtime);
+        add_node(u"/p", is_folder ? dir_flag::directory : dir_flag::file, what != known::pending_file, mtime,
+                 ctime);
         if (is_folder) add_node(u"/p/c", dir_flag::file, true);
         const path_key key = make_path_key(u"/p");
         if (what == known::removed_file) {
@@ -114,10 +119,12 @@ TEST_P(ruled_changes, follow_the_disk) {
     const rule& rule = GetParam();
     put(rule.found);
     file_util::file_info info;
-    if (rule.found == on_disk::same_file) {
+    if (rule.found == on_disk::same_file || rule.found == on_disk::its_copy) {
         EXPECT_TRUE(file_util::get_file_info(folder_.folder().make_local_path(u"/p"), info));
     }
-    add_node(rule.before, info.last_modified);
+    if (rule.found == on_disk::its_copy && info.birth_time-- == 0)
+        GTEST_SKIP() << "the file system tells no birth time";
+    add_node(rule.before, info.last_modified, info.birth_time);
     const change_record seen{.path = u"/p",
                              .is_written = rule.how == record::written || rule.how == record::scan_of_renamed,
                              .is_scanned = rule.how == record::scan || rule.how == record::scan_of_renamed};

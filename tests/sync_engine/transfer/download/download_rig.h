@@ -128,7 +128,7 @@ public:
             const bool is_folder = now.what == presence::folder;
             const local_entry entry{name, is_folder ? dir_flag::directory : dir_flag::file,
                                     is_folder ? 0 : static_cast<std::int64_t>(now.info.size),
-                                    now.info.last_modified, now.info.creation_time};
+                                    now.info.last_modified, now.info.birth_time};
             state_->store_local_changes({&entry, 1});
             if (content) {
                 const path_key key = make_path_key(name);
