@@ -19,6 +19,7 @@ enum timer : std::uint32_t {
 constexpr std::uint32_t hand_over_period = 1000;
 constexpr std::uint32_t root_period = 3000;
 constexpr std::uint64_t quiet_time = 3000;
+constexpr std::uint64_t longest_removal = 20'000;
 
 constexpr std::uint32_t max_batches = 30; // until changes are handed over although it is not quiet
 
@@ -218,6 +219,7 @@ void file_change_transaction::classify() {
     unknown_.insert(found.unknown.begin(), found.unknown.end());
     for (std::u16string& path : found.folders) scan_.scan(std::move(path), false);
     if (!found.left_out.empty()) notices_.notify(text_id::not_synced, found.left_out);
+    if (noticed_.empty()) noticed_since_ = platform::tick64();
     if (found.is_scanned)
         submit(found.changed);
     else
@@ -244,17 +246,42 @@ void file_change_transaction::note_batch() {
 
 void file_change_transaction::hand_over() {
     const bool is_quiet = platform::tick64() - last_batch_ >= quiet_time;
-    if (noticed_.empty() || (!is_quiet && batches_ < max_batches) || !is_root_present()) return;
+    const bool is_due = is_quiet || (batches_ >= max_batches && !is_removing());
+    if (noticed_.empty() || !is_due || !is_root_present()) return;
     batches_ = 0;
     debug_assert(noticed_keys_.size() == noticed_.size());
     noticed_keys_.clear();
     submit(std::exchange(noticed_, {}));
 }
 
+// Returns true while somebody may still be removing a folder. It is handed over as a whole, if possible.
+bool file_change_transaction::is_removing() const {
+    const file_node* const last = noticed_.empty() ? nullptr : state_.tree().find(noticed_.back());
+    return last && last->local.state == local_state::removed && !last->local.details->old_gcid.empty() &&
+           platform::tick64() - noticed_since_ < longest_removal;
+}
+
+// Takes back the removals of what is hidden by now. Who moves a folder to another disk and puts a link in its
+// place leaves a moment in which its files are missing. Only some of them may have been looked at then.
+void file_change_transaction::take_back_removals(const std::vector<path_key>& keys) {
+    std::vector<path_key> hidden;
+    disk_view disk(folder_);
+    for (const path_key& key : keys) {
+        const file_node* const node = state_.tree().find(key);
+        if (!node || node->local.state != local_state::removed || node->local.under_way_since != 0) continue;
+        const presence what = disk.look(node->path).what;
+        if (what != presence::left_out && what != presence::unknown) continue;
+        unknown_.insert(node->path);
+        hidden.push_back(key);
+    }
+    if (!hidden.empty()) state_.take_back_removals(hidden);
+}
+
 // Leaves out what no longer waits, and what comes twice. Removals go first, those of the longest paths before
 // all others. A removed folder takes along what was removed from it before: that may still be in noticed_ or
 // loaded_.
 void file_change_transaction::submit(const std::vector<path_key>& keys) {
+    take_back_removals(keys);
     std::vector<const file_node*> removed, changed;
     std::unordered_set<path_key, path_key::hash> known;
     const file_tree& tree = state_.tree();

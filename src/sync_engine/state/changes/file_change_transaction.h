@@ -93,6 +93,8 @@ private:
     void classify();
     void finish_first_scan();
     void hand_over();
+    bool is_removing() const;
+    void take_back_removals(const std::vector<path_key>& keys);
     void submit(const std::vector<path_key>& keys);
 
     const sync_folder& folder_;
@@ -111,6 +113,7 @@ private:
     bool is_classifying_ = false;      // a call of classify() is on its way
     std::vector<path_key> noticed_;    // changes to hand over when it is quiet, each path once
     std::unordered_set<path_key, path_key::hash> noticed_keys_; // the same ones
+    std::uint64_t noticed_since_ = 0;                           // the tick of the first of them
     std::uint64_t last_batch_ = 0;
     std::uint32_t batches_ = 0;           // since the last time
     std::atomic<std::size_t> posted_ = 0; // records on their way from the threads

@@ -147,6 +147,26 @@ bool sync_state::store_local_removals(std::span<const path_key> keys) {
     return save(changed, store_error_code::mark_local_removed_batch);
 }
 
+// The size and times are not known any more, so whatever appears there is a change.
+bool sync_state::take_back_removals(std::span<const path_key> keys) {
+    std::vector<path_key> changed;
+    {
+        const auto guard = begin_operation();
+        for (const path_key& key : keys) {
+            file_node* const node = tree_.find(key);
+            if (!node || node->local.state != local_state::removed) continue;
+            const local_record removal = std::exchange(node->local, {});
+            if (const pending_details& held = *removal.details; !held.old_gcid.empty())
+                node->local = {.state = local_state::synced,
+                               .dir = held.dir,
+                               .url_index = removal.url_index,
+                               .gcid = held.old_gcid};
+            changed.push_back(key);
+        }
+    }
+    return save(changed, store_error_code::put_local_entries);
+}
+
 bool sync_state::store_hash_results(std::span<const hash_entry> entries) {
     std::vector<path_key> changed;
     {

@@ -98,6 +98,8 @@ public:
     // skipped. A folder is removed after all that was in it. An empty file that was empty is synced.
     bool store_local_changes(std::span<const local_entry> entries);
     bool store_local_removals(std::span<const path_key> keys);
+    // Takes back removals that nobody has been told of. What the service has there is synced again.
+    bool take_back_removals(std::span<const path_key> keys);
 
     // Stores the content of the changes that are still pending, and skips the others. A file that still has
     // the content that was synced is synced again.

@@ -299,6 +299,19 @@ TEST(watched_folders, go_on_with_changes_that_were_hidden) {
 }
 
 // The last run has found a part of it. The rest is found by the scan, which does not wait for that.
+// As when it was moved to another disk.
+TEST(watched_folders, keep_a_folder_that_a_link_has_replaced_before_its_removal_was_handed_over) {
+    synced_folder folder;
+    const auto removals = ElementsAre("-/d", "-/d/e", "-/d/e/y", "-/d/x");
+    EXPECT_THAT(folder.changes_after("mv d ../d"), removals);
+    folder.stop();
+    folder.run_shell("ln -s ../d d");
+    folder.start();
+    folder.wait_for_scan();
+    EXPECT_THAT(folder.waiting(), IsEmpty());
+    EXPECT_THAT(folder.changes_after("rm d"), removals);
+}
+
 TEST(watched_folders, hand_over_what_was_in_a_removed_folder_before_it) {
     synced_folder folder;
     EXPECT_THAT(folder.changes_after("rm d/x"), ElementsAre("-/d/x"));
