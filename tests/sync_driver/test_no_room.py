@@ -48,6 +48,17 @@ class FullDisk(VolumeTest):
         self.team.rest()
         self.team.expect_equal()
 
+    def test_a_renamed_folder(self):
+        """Its files are kept for 30 days under their old names, and so fill the disk if they are copied."""
+        for number in range(3):
+            write(self.one.folder / "photos" / str(number), 2_500_000 + number)
+        self.team.rest()
+        (self.one.folder / "photos").rename(self.one.folder / "album")
+        write(self.one.folder / "letter")
+        self.team.rest()
+        self.assertEqual(len(self.team.expect_equal()), 5)
+        self.assertNotIn(["notice", str(SPACE_SHORT)], [line[:2] for line in self.other.driver.lines])
+
     def test_a_growing_mailbox(self):
         """Each message leaves a whole old version, of which only the newest is sure to stay."""
         mailbox = self.one.folder / "Inbox"

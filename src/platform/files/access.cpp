@@ -2,11 +2,14 @@
 
 #include "platform/files/file_info.h"
 #include "platform/files/internal/file_access.h"
+#include "platform/files/internal/file_copy.h"
 #include "platform/files/path.h"
+#include "platform/internal/descriptor.h"
 #include "platform/internal/errno_table.h"
 
 #include <acl/libacl.h>
 #include <cerrno>
+#include <fcntl.h>
 #include <memory>
 #include <sys/stat.h>
 #include <type_traits>
@@ -79,6 +82,13 @@ bool copy_inheritance(const std::string& from, mode_t mode, const std::string& t
     return (list && acl_set_file(to.c_str(), ACL_TYPE_DEFAULT, list.get()) == 0) || cannot_keep_list();
 }
 
+// Takes from a program the right to run as its owner or group.
+bool drop_special_bits(const std::string& file) {
+    struct stat status;
+    if (stat(file.c_str(), &status) != 0) return false;
+    return (status.st_mode & 07000) == 0 || chmod(file.c_str(), status.st_mode & 0777) == 0;
+}
+
 } // namespace
 
 bool copy_access(const std::string& from, const std::string& to) {
@@ -126,6 +136,23 @@ bool copy_permissions(std::string_view from, std::string_view to) {
     const auto source = native_path(from);
     const auto target = native_path(to);
     return source && target && (copy_access(*source, *target) || fail_with_file_error());
+}
+
+// Only a new file shows what the process's mask and the folder make of a mode.
+bool reset_permissions(std::string_view path) {
+    const auto file = native_path(path);
+    if (!file) return false;
+    const unique_descriptor opened(open(file->c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    struct stat status;
+    if (!opened || fstat(opened.get(), &status) != 0) return fail_with_file_error();
+    if (status.st_nlink > 1) return report(sharing_violation);
+    const std::string sample = file->substr(0, file->rfind('/') + 1) + temporary_name();
+    const unique_descriptor made(open(sample.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC,
+                                      mode_without_list(opened.get(), status.st_mode)));
+    if (!made) return fail_with_file_error();
+    const bool is_reset = (copy_access(sample, *file) && drop_special_bits(*file)) || fail_with_file_error();
+    unlink(sample.c_str());
+    return is_reset;
 }
 
 std::optional<std::uint32_t> get_copy_mode(std::string_view path) {

@@ -20,6 +20,10 @@ bool restrict_to_owner(std::string_view path);
 // does not keep the right to run as its owner. Returns false on failure.
 bool copy_permissions(std::string_view from, std::string_view to);
 
+// Gives a file the group and the permissions that a copy of it in the same folder would get. Returns false on
+// failure, and if the file has other names: they may be the user's, and have the same permissions.
+bool reset_permissions(std::string_view path);
+
 // The permission bits with which programs create a file.
 inline constexpr std::uint32_t new_file_mode = 0666;
 

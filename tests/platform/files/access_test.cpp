@@ -142,6 +142,28 @@ TEST(access, of_a_list_goes_to_nobody_where_it_cannot_be_kept) {
     for (const char* name : {"new", "moved"}) EXPECT_EQ(mode_of(volume.native() / name), 0700) << name;
 }
 
+TEST(access, can_be_reset_to_that_of_a_copy) {
+    const scratch_folder folder;
+    const mode_t mask = umask(027);
+    for (const mode_t mode : {04775, 0606, 0640}) {
+        folder.write("file");
+        const std::filesystem::path file = folder.native() / "file";
+        set_list(file, shared_with_another);
+        std::ignore = chown(file.c_str(), -1, others_group); // only root can
+        ASSERT_EQ(chmod(file.c_str(), mode), 0);
+        ASSERT_TRUE(copy_file(folder.path("file"), folder.path("copy"), if_exists::replace));
+        EXPECT_TRUE(reset_permissions(folder.path("file")));
+        EXPECT_EQ(access_of(file), access_of(folder.native() / "copy"));
+        EXPECT_EQ(mode_of(file), mode_of(folder.native() / "copy"));
+    }
+    umask(mask);
+    EXPECT_EQ(names_on_disk(folder.native()).size(), 2);
+    std::filesystem::create_hard_link(folder.native() / "copy", folder.native() / "the user's own");
+    EXPECT_FALSE(reset_permissions(folder.path("copy")));
+    EXPECT_FALSE(reset_permissions(folder.path("missing")));
+    EXPECT_EQ(last_error(), file_not_found);
+}
+
 TEST(access, can_be_that_of_a_file_that_was_created_in_the_folder) {
     const scratch_folder folder;
     const auto create = [&](const std::string& name, mode_t mode) {

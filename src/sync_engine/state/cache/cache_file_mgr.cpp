@@ -75,6 +75,13 @@ std::string day_name(const platform::calendar_time& day) {
     return text;
 }
 
+std::uint64_t lacking_space(const file_path& folder, std::uint64_t size) {
+    const auto volume = platform::get_volume_info(folder.utf8());
+    if (!volume || volume->total_space == 0) return 0; // it does not tell what it has
+    const std::uint64_t wanted = std::min(volume->total_space / 10, enough_free_space) + size;
+    return wanted - std::min(wanted, volume->free_space);
+}
+
 void cache_file_mgr::start() {
     clean_up();
     restart_timer(timer_clean_up, hour, true);
@@ -153,12 +160,8 @@ bool cache_file_mgr::make_room(std::uint64_t size) {
 }
 
 void cache_file_mgr::keep_disk_free() {
-    const auto volume = platform::get_volume_info(root_.folder().root().utf8());
-    if (!volume) return;
-    const std::uint64_t wanted = std::min(volume->total_space / 10, enough_free_space);
-    if (volume->free_space >= wanted) return;
-    const std::uint64_t lacking = wanted - volume->free_space;
-    delete_oldest(old_versions(lacking), lacking);
+    const std::uint64_t lacking = lacking_space(root_.folder().root());
+    if (lacking > 0) delete_oldest(old_versions(lacking), lacking);
 }
 
 // Returns the oldest ones that have this size together, or all.

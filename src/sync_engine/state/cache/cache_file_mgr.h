@@ -15,6 +15,10 @@ namespace halvesta {
 // Returns the name of a day's folder: "20130331".
 std::string day_name(const platform::calendar_time& day);
 
+// Returns how much is lacking until a tenth of the folder's disk, or 5 GB, is free, once `size` more bytes
+// are used. Any thread may call it.
+std::uint64_t lacking_space(const file_path& folder, std::uint64_t size = 0);
+
 // Keeps the local files that had to make room for changes made elsewhere, for 30 days. They lie below the
 // sync root, in ".norvek.cache\.delete\20130331\ab\yz\" with the first and the last byte of the content id,
 // and are named "<content id>_<own name>". The file "cache.log" of each day says where they came from.
@@ -32,6 +36,9 @@ public:
     // in last_error().
     file_path keep_copy(const file_path& file, std::string_view content_id);
 
+    // Returns true for a path among the kept copies.
+    bool holds(const file_path& path) const { return delete_folder().is_parent_of(path); }
+
     // Returns the oldest copy that was kept under this content id, or an empty path. Its content must be
     // verified: a program may have written to it.
     file_path cache_path_of(std::string_view content_id);
@@ -43,8 +50,7 @@ public:
     // Makes room for a file that did not fit: deletes old versions, the oldest first, and no more than it
     // takes. Returns true if the file may fit now. If it never will, nothing is deleted.
     bool make_room(std::uint64_t size);
-    // Deletes old versions, the oldest first, while less than a tenth of the disk and less than 5 GB are
-    // free.
+    // Deletes old versions, the oldest first, while there is lacking_space.
     void keep_disk_free();
 
 private:

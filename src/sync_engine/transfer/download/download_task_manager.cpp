@@ -24,6 +24,7 @@ constexpr std::uint32_t examine_period = 500;
 constexpr std::uint32_t install_period = 3000;
 
 constexpr std::size_t examined_at_once = 30;
+constexpr std::uint32_t tries_without_copy = 100; // while a removal is still to be carried out
 
 bool is_as_installed(const download_item& item, const disk_view::sight& now) {
     if (item.dir == dir_flag::directory) return now.what == presence::folder;
@@ -150,7 +151,7 @@ bool download_task_manager::leave_path_alone(download_item& item, const file_nod
     case target_match::out_of_bounds: report_problem(item, node); break;
     case target_match::unhashed:
     case target_match::unknown_edit:
-        if (!item.spare) queue_.end_fetch(item);
+        let_others_fetch(item);
         queue_.hold(item, download_state::local_change);
         if (match == target_match::unknown_edit) owner_.look_at(node.key);
     }
@@ -168,7 +169,7 @@ void download_task_manager::fetch(download_item& item, const file_node& node) {
     }
     if (const file_path source = find_source(item); !source.empty()) {
         // While the disk is full, one copy at a time finds out whether there is room again.
-        if (is_disk_full_ && items_.any(download_state::preparing))
+        if (is_disk_full_ && !can_do_without_copy(item, source) && items_.any(download_state::preparing))
             return queue_.hold(item, download_state::failed);
         return prepare(item, source, spares_.new_copy_path());
     }
@@ -224,12 +225,23 @@ void download_task_manager::fail_download(download_item& item, const std::string
 
 // Verifying.
 
-// Makes the target a spare file: from a copy of the source, or from what is there already.
+// Returns true if the source itself can be moved to the item's path: it is a kept copy, or will be one soon
+// because the service has removed it.
+bool download_task_manager::can_do_without_copy(const download_item& item, const file_path& source) const {
+    if (source.empty()) return false;
+    if (engine_.cache.holds(source)) return !item.must_copy;
+    const std::u16string path = engine_.root.folder().to_server_path(source);
+    const file_node* const node = engine_.state.tree().find(make_path_key(path));
+    return node && node->server.state == server_state::removed && item.failures < tries_without_copy;
+}
+
+// Makes the target a spare file: from a copy of the source, or from what is there already. Without a target
+// the source becomes one itself.
 void download_task_manager::prepare(download_item& item, const file_path& source, const file_path& target) {
     item.preparation = std::make_shared<const file_path>(target);
     queue_.set_state(item, download_state::preparing);
     const std::weak_ptr<const void> token = item.preparation;
-    const spare_file_order order{source, target, item.gcid, item.size()};
+    const spare_file_order order{source, target, item.gcid, item.size(), can_do_without_copy(item, source)};
     worker_.add(token, [this, token, order, key = item.key()] {
         made_spare_file made;
         platform::catch_bad_alloc(
@@ -242,26 +254,40 @@ void download_task_manager::on_prepared(const path_key& key, const spare_file_or
                                         const made_spare_file& made) {
     download_item& item = *queue_.find(key);
     item.preparation.reset();
-    const bool is_copy = !order.source.empty();
+    const bool is_local = !order.source.empty();
     switch (made.result) {
     case spare_file_result::ready:
         reports_.count_verified(item.gcid);
         set_ready(item, made.file);
         return note_room(item);
     case spare_file_result::source_missing: return queue_.set_state(item, download_state::queued);
-    case spare_file_result::disk_full: retry_later(item); return note_disk_full(item);
+    case spare_file_result::disk_full: return do_without_copy(item, order);
     case spare_file_result::wrong_content:
         reports_.count_mismatch(item.gcid);
-        if (engine_.root.is_present()) platform::delete_file(order.target.utf8());
+        if (!order.target.empty() && engine_.root.is_present()) platform::delete_file(order.target.utf8());
         [[fallthrough]];
     case spare_file_result::failed: break;
     }
-    if (is_copy) { // so it comes from elsewhere
-        contents_.reject(item.gcid, order.source);
+    if (is_local) { // so it is copied if it could not be moved, or else comes from elsewhere
+        if (order.target.empty() && made.result == spare_file_result::failed)
+            item.must_copy = true;
+        else
+            contents_.reject(item.gcid, order.source);
         return queue_.set_state(item, download_state::queued);
     }
     const bool is_wrong = made.result == spare_file_result::wrong_content;
     fail_download(item, is_wrong ? "it has another content" : "it cannot be read");
+}
+
+// There is no room for a copy. So a kept one is moved to the path itself, though only to one of several that
+// want it: the others copy it from there. One that is still to be removed here is waited for.
+void download_task_manager::do_without_copy(download_item& item, const spare_file_order& order) {
+    if (order.needs_no_copy && !order.target.empty() && engine_.cache.holds(order.source)) {
+        if (queue_.begin_fetch(item)) prepare(item, order.source, {});
+        return;
+    }
+    retry_later(item);
+    if (!order.needs_no_copy || order.target.empty()) note_disk_full(item);
 }
 
 void download_task_manager::set_ready(download_item& item, const spare_file& spare) {
@@ -282,6 +308,7 @@ void download_task_manager::install(download_item& item) {
     if (!node) return remove(item);
     if (leave_path_alone(item, *node)) return;
     if (item.spare->is_unchanged()) return place(item, *node);
+    item.must_copy = item.spare->is_kept_copy;
     item.spare.reset();
     retry_later(item);
 }
@@ -298,7 +325,7 @@ void download_task_manager::place(download_item& item, const file_node& node) {
         item.spare.reset();
         return set_installed(item, info);
     }
-    case install_result::try_soon: return queue_.hold(item, download_state::failed);
+    case install_result::try_soon: let_others_fetch(item); return queue_.hold(item, download_state::failed);
     case install_result::failed: return report_problem(item, node, platform::last_error());
     }
 }
@@ -359,9 +386,16 @@ disk_view::sight download_task_manager::look(const file_node& node) const {
 
 void download_task_manager::remove(download_item& item) {
     if (item.state() != download_state::installed) has_leftovers_ = true;
-    if (item.spare && engine_.root.is_present()) platform::delete_file(item.spare->path.utf8());
+    if (item.spare && !item.spare->is_kept_copy && engine_.root.is_present())
+        platform::delete_file(item.spare->path.utf8());
     told_.erase(item.key());
     queue_.remove(item);
+}
+
+// Others with the same content need not wait for an item that has to wait itself: they copy its spare file,
+// or take the kept copy that it is.
+void download_task_manager::let_others_fetch(const download_item& item) {
+    if (!item.spare || item.spare->is_kept_copy) queue_.end_fetch(item);
 }
 
 void download_task_manager::retry_later(download_item& item) {
@@ -371,7 +405,7 @@ void download_task_manager::retry_later(download_item& item) {
 }
 
 void download_task_manager::report_problem(download_item& item, const file_node& node, std::uint32_t error) {
-    if (!item.spare) queue_.end_fetch(item);
+    let_others_fetch(item);
     retry_later(item);
     if (!engine_.root.is_present()) return; // which explains everything
     if (error == platform::disk_full) return note_disk_full(item);

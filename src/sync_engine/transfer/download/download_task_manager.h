@@ -13,9 +13,9 @@ namespace halvesta {
 // only.
 //
 // Every content takes the same way: it is copied from a local file that has it, or else downloaded, into a
-// spare file in the engine's own folder, verified there, and moved to its path. Nothing relies on what was
-// known when a path was added: each step looks at its node and at the disk, and waits while the root is
-// missing.
+// spare file in the engine's own folder, verified there, and moved to its path. A kept copy that the disk has
+// no room to copy is moved itself. Nothing relies on what was known when a path was added: each step looks at
+// its node and at the disk, and waits while the root is missing.
 class download_task_manager final : private plugin_support::timeout_handler,
                                     private running_downloads::listener {
 public:
@@ -100,8 +100,10 @@ private:
     void on_file_server_lost() override { owner_.on_file_server_lost(); }
     void fail_download(download_item& item, const std::string& reason);
 
+    bool can_do_without_copy(const download_item& item, const file_path& source) const;
     void prepare(download_item& item, const file_path& source, const file_path& target);
     void on_prepared(const path_key& key, const spare_file_order& order, const made_spare_file& made);
+    void do_without_copy(download_item& item, const spare_file_order& order);
     void set_ready(download_item& item, const spare_file& spare);
 
     void install_ready();
@@ -113,6 +115,7 @@ private:
 
     disk_view::sight look(const file_node& node) const;
     void remove(download_item& item);
+    void let_others_fetch(const download_item& item);
     void retry_later(download_item& item);
     void report_problem(download_item& item, const file_node& node, std::uint32_t error = 0);
     void tell_problem(const download_item& item, const file_node& node);

@@ -3,6 +3,7 @@
 #include "platform/error.h"
 #include "platform/files/file.h"
 #include "sync_engine/base/files/file_handle.h"
+#include "sync_engine/state/cache/cache_file_mgr.h"
 #include "sync_engine/state/hashing/file_hasher.h"
 
 namespace halvesta {
@@ -30,17 +31,59 @@ bool is_missing(const file_path& path) {
     return !file_util::path_exists(path);
 }
 
+// Returns `ready`, with what the file was before it was read, if it has the ordered content.
+made_spare_file verify(const sync_folder& folder, const spare_file_order& order, platform::handle file,
+                       const std::function<bool()>& may_continue) {
+    file_util::file_info info;
+    if (!file_util::get_file_info_by_handle(file, info)) return failure();
+    if (info.size != order.size) return {.result = spare_file_result::wrong_content};
+    hash_result hashed;
+    hashed.request.size = order.size;
+    switch (file_hasher(folder).hash_chunks(file, hashed, may_continue)) {
+    case hash_code::hashed: break;
+    case hash_code::changed: return {.result = spare_file_result::wrong_content};
+    default: return failure();
+    }
+    if (make_content_id(hashed.group_hashes) != order.content_id)
+        return {.result = spare_file_result::wrong_content};
+    return {.result = spare_file_result::ready, .file = {.path = {}, .info = info}};
+}
+
+// Makes a kept copy the spare file, where it lies. A program may write to it at any time, so its time is that
+// from before it was read: it is no longer unchanged then.
+made_spare_file take_kept_copy(const sync_folder& folder, const spare_file_order& order,
+                               const std::function<bool()>& may_continue) {
+    const std::string kept = order.source.utf8();
+    const auto mode = platform::get_copy_mode(kept);
+    const scoped_handle file =
+        file_util::open_file(order.source, file_util::open_if_exists | file_util::access_read);
+    if (!mode || !file) {
+        made_spare_file failed = failure();
+        if (is_missing(order.source)) failed.result = spare_file_result::source_missing;
+        return failed;
+    }
+    made_spare_file made = verify(folder, order, file.get(), may_continue);
+    if (made.result != spare_file_result::ready) return made;
+    if (!file_util::flush_file(file.get()) || !platform::reset_permissions(kept)) return failure();
+    made.file = {order.source, made.file.info, *mode, /*is_kept_copy=*/true};
+    return made;
+}
+
 } // namespace
 
 bool spare_file::is_unchanged() const {
     const auto now = platform::get_file_info(path.utf8());
     if (!now || now->is_directory() || now->is_link() || now->is_special) return false;
+    if (is_kept_copy && platform::is_open_for_writing(path.utf8())) return false;
     const file_util::file_info found(*now);
     return found.size == info.size && found.last_modified == info.last_modified;
 }
 
 made_spare_file make_spare_file(const sync_folder& folder, const spare_file_order& order,
                                 const std::function<bool()>& may_continue) {
+    if (order.target.empty()) return take_kept_copy(folder, order, may_continue);
+    if (order.needs_no_copy && lacking_space(folder.root(), order.size) > 0)
+        return {.result = spare_file_result::disk_full, .error = platform::disk_full};
     const bool is_copy = !order.source.empty();
     const auto mode = is_copy ? platform::get_copy_mode(order.source.utf8()) : platform::new_file_mode;
     if (is_copy &&
@@ -52,22 +95,11 @@ made_spare_file make_spare_file(const sync_folder& folder, const spare_file_orde
     }
     const scoped_handle file =
         file_util::open_file(order.target, file_util::open_if_exists | file_util::access_read);
-    file_util::file_info info;
-    if (!file || !file_util::get_file_info_by_handle(file.get(), info)) return failure();
-    if (info.size != order.size) return {.result = spare_file_result::wrong_content};
-
-    hash_result hashed;
-    hashed.request.size = order.size;
-    switch (file_hasher(folder).hash_chunks(file.get(), hashed, may_continue)) {
-    case hash_code::hashed: break;
-    case hash_code::changed: return {.result = spare_file_result::wrong_content};
-    default: return failure();
-    }
-    if (make_content_id(hashed.group_hashes) != order.content_id)
-        return {.result = spare_file_result::wrong_content};
+    if (!file) return failure();
+    made_spare_file made = verify(folder, order, file.get(), may_continue);
+    if (made.result != spare_file_result::ready) return made;
     // The download service has flushed a finished download before it got its name.
-    made_spare_file made =
-        is_copy ? flush_and_describe(order.target, file.get()) : describe(order.target, file.get());
+    made = is_copy ? flush_and_describe(order.target, file.get()) : describe(order.target, file.get());
     made.file.mode = *mode;
     return made;
 }

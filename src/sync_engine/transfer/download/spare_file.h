@@ -15,15 +15,17 @@ struct spare_file {
     file_path path;
     file_util::file_info info;                    // when it was verified
     std::uint32_t mode = platform::new_file_mode; // with which a program would create it
+    bool is_kept_copy = false;                    // so it stays where it is if it is not needed
 
     bool is_unchanged() const;
 };
 
 struct spare_file_order {
     file_path source; // the file to copy, or none if the spare file is there already
-    file_path target;
+    file_path target; // or none if the source is a kept copy that becomes the spare file itself
     std::string content_id;
     std::uint64_t size = 0;
+    bool needs_no_copy = false; // so one is only made if that leaves enough of the disk free
 };
 
 enum class spare_file_result {
@@ -40,9 +42,9 @@ struct made_spare_file {
     std::uint32_t error = 0; // why it has failed
 };
 
-// Makes a spare file from a copy of another file or from a finished download. It takes as long as reading and
-// writing the content, so it runs on a worker thread. `may_continue` is called now and then; if it returns
-// false, the call fails soon.
+// Makes a spare file from a copy of another file, a finished download or a kept copy. It takes as long as
+// reading and writing the content, so it runs on a worker thread. `may_continue` is called now and then; if
+// it returns false, the call fails soon.
 made_spare_file make_spare_file(const sync_folder& folder, const spare_file_order& order,
                                 const std::function<bool()>& may_continue);
 

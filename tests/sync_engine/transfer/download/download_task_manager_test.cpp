@@ -401,6 +401,80 @@ TEST(download_task_manager, goes_on_when_a_full_disk_has_room_again) {
     rig.next("downloaded 1");
 }
 
+// As when somebody has renamed a large folder elsewhere. What is not moved must stay among the kept copies.
+TEST(download_task_manager, moves_kept_copies_that_the_disk_cannot_hold_twice) {
+    const small_volume volume("tmpfs", 10'000'000);
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    download_rig rig({}, 20, volume.path(""), volume.native());
+    const std::map<std::string, std::string> contents{{"wanted", std::string(2'000'000, 'w')},
+                                                      {"cancelled", std::string(2'000'001, 'c')},
+                                                      {"damaged", std::string(2'000'002, 'd')}};
+    for (const auto& [name, content] : contents) {
+        std::ofstream(rig.folder.disk / name) << content;
+        rig.record_synced('/' + name, content);
+        rig.run([&] {
+            EXPECT_EQ(rig.folder.clearer.keep_copy(*rig.node('/' + name)), clear_result::removed);
+            const path_key key = rig.node('/' + name)->key;
+            rig.state().store_server_removals({&key, 1});
+        });
+    }
+    for (const fs::path& kept : rig.folder.kept())
+        if (kept.filename().string().ends_with("damaged"))
+            std::fstream(kept, std::ios::in | std::ios::out | std::ios::binary) << 'D';
+    std::ofstream(volume.native() / "~$filler") << std::string(2'500'000, 'f');
+
+    // Something that is still to be removed keeps the second one waiting.
+    fs::create_directory(rig.folder.disk / "in the way");
+    std::ofstream(rig.folder.disk / "in the way/file") << "old";
+    rig.record_synced("/in the way");
+    rig.record_synced("/in the way/file", "old");
+    rig.run([&] {
+        const server_entry removal{.path = u"/in the way/file", .is_removed = true};
+        rig.state().store_server_changes({&removal, 1}, 1);
+    });
+    rig.store({"none of these"});
+    rig.announce({{"/new/1", contents.at("wanted")},
+                  {"/in the way", contents.at("cancelled")},
+                  {"/new/3", contents.at("damaged")}});
+    rig.start();
+    for (const char* const name : {"wanted", "cancelled"})
+        rig.wait_until([&, id = id_of(contents.at(name))] {
+            return download_counters.contains(hex_encode(id) + "-33101");
+        });
+    rig.wait_until([&] { return rig.manager().file_count() == 2; });
+    EXPECT_TRUE(rig.is_synced("/new/1"));
+    EXPECT_TRUE(rig.on_disk("/new/1") == contents.at("wanted"));
+    rig.pass(10'000);
+    rig.run([&] {
+        for (const char16_t* const path : {u"/in the way", u"/new/3"})
+            rig.manager().cancel_path(make_path_key(path));
+    });
+    rig.pass(10'000);
+    std::vector<std::string> left;
+    for (const fs::path& kept : rig.folder.kept()) left.push_back(kept.filename().string().substr(41));
+    EXPECT_THAT(left, testing::UnorderedElementsAre("cancelled", "damaged"));
+}
+
+TEST(download_task_manager, shares_one_kept_copy_on_a_disk_without_room_for_another) {
+    const small_volume volume("tmpfs", 4'000'000);
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    download_rig rig({}, 20, volume.path(""), volume.native());
+    const std::string film(1'900'000, 'f');
+    std::ofstream(rig.folder.disk / "film") << film;
+    rig.record_synced("/film", film);
+    rig.run([&] { EXPECT_EQ(rig.folder.clearer.keep_copy(*rig.node("/film")), clear_result::removed); });
+    std::ofstream(volume.native() / "~$filler") << std::string(1'000'000, 'f');
+    rig.store({"another"});
+    rig.announce({{"/1", film}, {"/2", film}});
+    rig.start();
+    rig.next("full"); // for the second, which copies the first
+    rig.run([&] { EXPECT_EQ(rig.manager().file_count(), 1); });
+    fs::remove(volume.native() / "~$filler");
+    rig.next("downloaded 2");
+    EXPECT_TRUE(rig.on_disk("/1") == film && rig.on_disk("/2") == film);
+    EXPECT_EQ(rig.downloads(), 0);
+}
+
 TEST(download_task_manager, tells_once_of_a_file_that_does_not_fit_and_brings_the_others) {
     const small_volume volume("tmpfs", 4'000'000);
     if (!volume) GTEST_SKIP() << "mounting is not allowed here";
