@@ -111,6 +111,26 @@ class Moments(TeamTest):
         notices = [line[3] for line in self.other.driver.lines if line[0] == "notice"]
         self.assertEqual(notices, ['Norvek • "report.odt" was downloaded. Click to show it.'])
 
+    def test_changes_after_a_crash_while_files_arrive(self):
+        """What was installed last is not recorded yet. It is the service's version all the same, and no edit."""
+        names = [str(number) for number in range(300)]
+        self.begin("0", "older")
+        self.other.quit()
+        for name in names:
+            (self.one.folder / name).write_text("old")
+        self.team.rest([self.one])
+        self.other.start()
+        while not (self.other.folder / "299").exists():
+            time.sleep(0.0001)
+        self.other.kill()
+        for name in names:
+            (self.one.folder / name).unlink()
+        for name in names[::2]:
+            (self.one.folder / name).write_text("new")
+        self.team.rest([self.one])
+        self.other.start()
+        self.expect(**dict.fromkeys(names[::2], "new"))
+
     def test_a_change_of_case(self):
         """Each side keeps its own spelling, and both are the same file."""
         self.begin("a")

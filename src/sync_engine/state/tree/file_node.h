@@ -42,7 +42,7 @@ struct local_record {
     std::string action_id;                  // of the change that waits to be committed
     std::optional<pending_details> details; // exists as long as a change waits
     // A pending file of which only the times may have changed since it was synced: its size is still the
-    // same, and its content not known yet. Never stored.
+    // same, and its content not known yet. Or it may have been installed right before a crash. Never stored.
     bool may_be_synced = false;
     // A program had the file open for writing when it was hashed. What it writes later through a memory map
     // may give the file no new time. Never stored.

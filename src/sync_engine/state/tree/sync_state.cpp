@@ -32,6 +32,15 @@ bool may_be_synced(const local_record& known, const local_entry& found) {
            found.dir == dir_flag::file && known.size == found.size;
 }
 
+// Returns true if the file may be the version of the service that waits for this path: a crash may have come
+// between installing it and recording that. It never is the same file as the version before.
+bool may_be_installed(const file_node& node, const local_entry& found) {
+    const server_record& awaited = node.server;
+    const bool has_its_size = awaited.state == server_state::changed && awaited.dir == dir_flag::file &&
+                              found.dir == dir_flag::file && awaited.size == found.size;
+    return has_its_size && !(may_be_synced(node.local, found) && node.local.ctime == found.ctime);
+}
+
 // Returns true if the next change replaces one that was under way, or that has itself replaced such a one.
 bool has_overtaken(const local_record& known) {
     return known.is_pending() && (known.has_overtaken || known.under_way_since != 0);
@@ -110,6 +119,7 @@ bool sync_state::store_local_changes(std::span<const local_entry> entries) {
             debug_assert(entry.path != u"/");
             file_node& node = tree_.find_or_create(entry.path);
             const bool has_content = entry.dir == dir_flag::file && entry.size > 0;
+            const bool is_installed = may_be_installed(node, entry);
             node.local = {.state = local_state::pending,
                           .dir = entry.dir,
                           .url_index = url_index_,
@@ -118,8 +128,9 @@ bool sync_state::store_local_changes(std::span<const local_entry> entries) {
                           .ctime = entry.ctime,
                           .gcid = has_content ? "" : no_content_id,
                           .action_id = make_request_guid(),
-                          .details = held_version(node.local, entry.dir),
-                          .may_be_synced = may_be_synced(node.local, entry),
+                          .details = is_installed ? pending_details{node.server.gcid, node.server.dir}
+                                                  : held_version(node.local, entry.dir),
+                          .may_be_synced = is_installed || may_be_synced(node.local, entry),
                           .has_overtaken = has_overtaken(node.local)};
             if (!has_content) settle_doubt(node.local);
             changed.push_back(node.key);

@@ -23,7 +23,7 @@ protected:
     const local_record& local(std::u16string_view path) const { return find(path)->local; }
 
     void change(const std::u16string& path, std::int64_t size, dir_flag dir = dir_flag::file) {
-        const local_entry entry{path, dir, size, ++time_, 2};
+        const local_entry entry{path, dir, size, ++time_, birth_};
         EXPECT_TRUE(state_.store_local_changes({&entry, 1}));
     }
     void remove(std::u16string_view path) {
@@ -64,6 +64,7 @@ protected:
     void open_account() { EXPECT_TRUE(database_.open(file_path::from_utf8(folder_.path("")))); }
 
     std::map<std::u16string, file_state> icons_;
+    time_value birth_ = 2; // of the files
 
 private:
     void set_states(std::vector<path_state> states) override {
@@ -158,6 +159,46 @@ TEST_F(sync_state_test, leaves_a_file_in_doubt_to_the_next_start) {
     EXPECT_EQ(stored.state, local_state::synced);
     EXPECT_EQ(stored.gcid, content);
     EXPECT_NE(stored.mtime, local(u"/a").mtime);
+}
+
+// A crash may leave a version installed but not recorded. Only the next start finds it, and news may come
+// before its content is known.
+TEST_F(sync_state_test, recognises_a_version_that_was_installed_right_before_a_crash) {
+    const std::string newer(20, 'n');
+    const auto announce = [&](std::int64_t size, const std::string& gcid, bool is_removed = false) {
+        const server_entry entry{u"/a", is_removed, dir_flag::file, size, gcid};
+        EXPECT_TRUE(state_.store_server_changes({&entry, 1}, state_.root_version()));
+    };
+    const std::function<void()> news[] = {[] {}, [&] { announce(5, newer); },
+                                          [&] { announce(-1, "", /*is_removed=*/true); },
+                                          [&] { announce(5, newer), change(u"/a", 5); }};
+    for (const std::int64_t size_before : {0, 4, 5}) {
+        for (const auto& comes : news) {
+            change(u"/a", size_before);
+            if (size_before > 0) hash(u"/a", std::string(20, 'o'));
+            accept(accepted(u"/a"));
+            announce(5, content);
+            birth_ = 3;
+            change(u"/a", 5);
+            EXPECT_TRUE(local(u"/a").is_in_doubt());
+            comes();
+            const local_record stored = stored_nodes().at(0).local;
+            EXPECT_EQ(stored.state, local_state::synced);
+            EXPECT_EQ(stored.gcid, content);
+            hash(u"/a");
+            EXPECT_EQ(local(u"/a").state, local_state::synced);
+            const path_key key = make_path_key(u"/a");
+            EXPECT_TRUE(state_.store_server_removals({&key, 1}));
+            birth_ = 2;
+        }
+    }
+    announce(5, content);
+    change(u"/a", 5);
+    hash(u"/a", newer);
+    EXPECT_EQ(local(u"/a").state, local_state::pending) << "it is the user's own";
+    announce(0, no_content_id);
+    change(u"/a", 0);
+    EXPECT_EQ(local(u"/a").state, local_state::synced);
 }
 
 TEST_F(sync_state_test, writes_what_it_could_not_write_before_the_next_root_version) {
