@@ -131,6 +131,17 @@ class Moments(TeamTest):
         self.other.start()
         self.expect(**dict.fromkeys(names[::2], "new"))
 
+    def test_news_that_cannot_be_fetched(self):
+        """The engine knows that there are some, and does not say that it is up to date."""
+        self.service.switch("update error 10100")
+        (self.one.folder / "a").write_text("new")
+        self.service.wait_for_log("update: 10100")
+        self.other.next_status()  # which may be older
+        icons = {self.other.next_status()[0] for _ in range(60_000 // STATUS_PERIOD)}
+        self.assertNotIn(SYNCED, icons)
+        self.service.switch()
+        self.expect(a="new")
+
     def test_a_change_of_case(self):
         """Each side keeps its own spelling, and both are the same file."""
         self.begin("a")

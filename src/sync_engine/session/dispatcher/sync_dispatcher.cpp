@@ -201,7 +201,7 @@ void sync_dispatcher::update_status() {
                            .logged_in = session_.logged_in(),
                            .started = account_.started() && account_.is_open(),
                            .paused = paused_,
-                           .updating = updates_.update_in_flight()};
+                           .updating = updates_.has_news()};
     if (sync_) sync_->describe(progress);
     progress.blocked |= database_disk_.is_full();
     progress.idle = progress.idle && !progress.updating;

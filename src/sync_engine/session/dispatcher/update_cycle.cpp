@@ -65,9 +65,10 @@ void update_cycle::send_owed_ping() {
 
 // An update goes before an owed ping, so that a stream of notices cannot starve it.
 void update_cycle::on_ping_ok(const ping_answer& response) {
-    debug_assert(!update_in_flight());
+    debug_assert(!update_handler_.is_busy());
     const sent_ping ping = last_ping_;
     note_answer();
+    answered_version_ = response.root_version;
     status_.set_display_value(response.display);
     if (response.root_version >= account_.known_version())
         owner_.set_space(response.total_space, response.used_space);

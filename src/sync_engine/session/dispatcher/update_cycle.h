@@ -49,8 +49,9 @@ public:
 
     // Lets pings lead to updates, which needs the first scan's picture of the folder.
     void allow_updates() { updates_allowed_ = true; }
-    bool update_in_flight() const { return update_handler_.is_busy(); }
     bool is_busy() const { return ping_handler_.is_busy() || update_handler_.is_busy(); }
+    // Returns true from the ping that has shown news until these are recorded, however many updates fail.
+    bool has_news() const { return answered_version_ > account_.root_version(); }
     // Returns true once two pings in a row have had no useful answer, and from `reconnect` on until one has.
     bool is_service_away() const { return is_service_away_; }
 
@@ -90,6 +91,7 @@ private:
     status_reporter& status_;
     listener& owner_;
 
+    std::int32_t answered_version_ = 0; // the service's root version in the last ping's answer
     bool updates_allowed_ = false;
     // False from a merge until the service confirms a version that it has given. One that never does must not
     // cause a merge after the other.
