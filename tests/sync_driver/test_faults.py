@@ -4,6 +4,7 @@ import itertools
 
 from edits import CHUNK, make_tree, write
 from sync_test import SyncTest, main
+from trees import read_folder
 
 SPACE_SHORT, SPACE_FREE_AGAIN = 6, 8  # notices
 
@@ -40,14 +41,14 @@ class Faults(SyncTest):
                 self.expect_synced()
 
     def test_kills(self):
-        """No commit may succeed meanwhile: the answer to one could be lost."""
-        self.service.switch("commit drop", "upload delay 50")
+        self.service.switch("upload delay 50")
         for moment in range(8):
             self.edit()
             for _ in zip(range(moment), self.driver.statuses()):
-                pass  # it notices the changes, hashes files, and uploads them
+                pass  # it notices the changes, hashes files, uploads them and commits
             self.driver.close()
             self.edit()
+            left = read_folder(self.folder)
             self.driver = self.start_syncing()
             while "Scanning" not in self.driver.expect("status")[3]:
                 pass
@@ -56,6 +57,7 @@ class Faults(SyncTest):
                 self.driver = self.start_syncing()
         self.service.switch()
         self.expect_synced()
+        self.assertEqual(read_folder(self.folder), left)
 
     def test_a_full_account(self):
         self.service.switch(f"quota {11 * CHUNK}")

@@ -27,6 +27,11 @@ enum entry_result : std::uint16_t {
     entry_no_space = 10801,
 };
 
+// Returns what the service holds at the path once it has carried out its waiting change.
+pending_details held_after(const local_record& local) {
+    return local.state == local_state::removed ? pending_details() : pending_details{local.gcid, local.dir};
+}
+
 } // namespace
 
 commit_cycle::commit_cycle(const proxy_settings& proxy, sync_state& state, upload_dispatcher& uploads,
@@ -48,7 +53,6 @@ void commit_cycle::clear() {
     handler_.reset();
     waiting_.clear();
     in_flight_.clear();
-    unanswered_.clear();
     refused_removals_.clear();
     last_failure_.reset();
 }
@@ -64,10 +68,28 @@ void commit_cycle::send_commit() {
     std::vector<commit_record> records;
     waiting_.take(max_records, [&](const pending_change& change) { return add_record(change, records); });
     if (records.empty()) return;
+    if (!note_sent()) return take_back();
     handler_.send({.session_id = session_.session_id(),
                    .computer_name = computer_name_,
                    .root_version = state_.root_version(),
                    .records = std::move(records)});
+}
+
+// Stores what is about to be sent. The program may end before the answer comes, and the user's next changes
+// would then be taken for older than their own news.
+bool commit_cycle::note_sent() {
+    sent_changes sent;
+    for (const sent_change& each : in_flight_) sent.emplace(each.change.key, each.held);
+    return state_.add_sent_changes(sent);
+}
+
+// Has the changes of the commit under way wait again, before all others.
+void commit_cycle::take_back() {
+    const std::vector<sent_change> sent = std::exchange(in_flight_, {});
+    for (auto change = sent.rbegin(); change != sent.rend(); ++change) {
+        if (!state_.tree().find(change->change.key)) count_stat_code(path_without_node);
+        waiting_.put_back(change->change);
+    }
 }
 
 // Returns true if the service's own change of the path, or of a folder above it, must be applied first: the
@@ -104,7 +126,7 @@ pending_commits::verdict commit_cycle::add_record(const pending_change& change,
                        .extension = wide_to_utf8(file_path(node->path).extension()),
                        .content_hash = local.gcid,
                        .size = static_cast<std::uint64_t>(std::max<std::int64_t>(local.size, 0))});
-    in_flight_.push_back({change, is_removal ? pending_details() : pending_details{local.gcid, local.dir}});
+    in_flight_.push_back({change, held_after(local)});
     return take;
 }
 
@@ -135,7 +157,6 @@ void commit_cycle::apply_result(const sent_change& sent, std::uint16_t result, o
         if (is_latest) refuse(sent, result, all);
         return;
     }
-    unanswered_.erase(key);
     accept(sent, all.accepted);
 }
 
@@ -175,12 +196,7 @@ void commit_cycle::refuse(const sent_change& sent, std::uint16_t result, outcome
 
 void commit_cycle::on_commit_failed(command_failure, const commit_answer* response, const commit_request&) {
     last_failure_ = platform::tick64();
-    const std::vector<sent_change> sent = std::exchange(in_flight_, {});
-    for (auto change = sent.rbegin(); change != sent.rend(); ++change) {
-        if (!state_.tree().find(change->change.key)) count_stat_code(path_without_node);
-        waiting_.put_back(change->change);
-        if (!response && !is_unanswered(change->change)) unanswered_.emplace(change->change.key, *change);
-    }
+    take_back();
 
     const std::uint16_t result = response ? response->result : no_result;
     if (result == result_wrong_credentials) session_.notify_failure(sync_result::refused);
@@ -188,22 +204,19 @@ void commit_cycle::on_commit_failed(command_failure, const commit_answer* respon
     owner_.on_commit_ended(result == commit_answer::outdated || is_session_lost(result));
 }
 
-bool commit_cycle::is_unanswered(const pending_change& change) const {
-    const auto [first, last] = unanswered_.equal_range(change.key);
-    return std::any_of(first, last,
-                       [&](const auto& sent) { return sent.second.change.action_id == change.action_id; });
-}
-
 void commit_cycle::find_own_changes(const update_answer& update) {
-    if (unanswered_.empty()) return;
+    const sent_changes sent = state_.get_sent_changes();
+    if (sent.empty()) return;
     std::vector<accepted_change> carried_out;
     for (const server_change& change : update.changes) {
         const path_key key = make_path_key(change.path);
-        const auto [first, last] = unanswered_.equal_range(key);
-        for (auto sent = first; sent != last; ++sent)
-            if (change.kind == entry_changed && sent->second.held == held_after(change))
-                accept(sent->second, carried_out);
-        unanswered_.erase(first, last);
+        const pending_details held = held_after(change);
+        const file_node* const node = state_.tree().find(key);
+        if (!node || !node->local.is_waiting() || !sent.contains({key, held})) continue;
+        const bool is_removed = node->local.state == local_state::removed;
+        const bool is_latest =
+            is_removed == (change.kind == entry_removed) && held == held_after(node->local);
+        accept({{key, is_latest ? node->local.action_id : std::string()}, held}, carried_out);
     }
     if (!carried_out.empty()) state_.store_local_actions(carried_out);
 }

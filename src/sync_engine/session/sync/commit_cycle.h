@@ -41,8 +41,8 @@ public:
     void add_pending_change(pending_change change) { waiting_.add(std::move(change)); }
     void cancel(const path_key& key) { waiting_.erase(key); }
 
-    // Records changes of ours that the service has carried out although its answer was lost. Call it before
-    // the update is taken for what others have changed.
+    // Records changes of ours that the service has carried out although its answer was lost, if only because
+    // the last run had ended. Call it before the update is taken for what others have changed.
     void find_own_changes(const update_answer& update);
 
     // Tells the user that these files wait because the account is full.
@@ -66,12 +66,13 @@ private:
     };
 
     void send_commit();
+    bool note_sent();
+    void take_back();
     bool must_wait(const file_node& node) const;
     pending_commits::verdict add_record(const pending_change& change, std::vector<commit_record>& records);
     void apply_result(const sent_change& sent, std::uint16_t result, outcome& all);
     void accept(const sent_change& sent, std::vector<accepted_change>& accepted);
     void refuse(const sent_change& sent, std::uint16_t result, outcome& all);
-    bool is_unanswered(const pending_change& change) const;
     void update_space_notice(bool is_short);
 
     void on_commit_ok(const commit_answer& response) override;
@@ -89,8 +90,6 @@ private:
 
     pending_commits waiting_;
     std::vector<sent_change> in_flight_;
-    // Changes whose commit had no answer. The service may have carried them out.
-    std::unordered_multimap<path_key, sent_change, path_key::hash> unanswered_;
     std::set<std::string> refused_removals_; // action ids of removals that did not match what the service has
     std::optional<std::uint64_t> last_failure_; // the tick after which commits wait for a while
     bool space_full_ = false;

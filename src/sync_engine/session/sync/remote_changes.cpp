@@ -32,6 +32,7 @@ dir_flag kind_of(const server_change& change) {
 } // namespace
 
 pending_details held_after(const server_change& change) {
+    if (change.kind == entry_removed) return {};
     return {has_content(change) ? change.content_hash : no_content_id, kind_of(change)};
 }
 

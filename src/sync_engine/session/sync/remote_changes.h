@@ -10,7 +10,7 @@
 
 namespace halvesta {
 
-// Returns what the service holds at the path once it has added or changed a file or folder there.
+// Returns what the service holds at the path since this change of it.
 pending_details held_after(const server_change& change);
 
 // Takes over what other clients have changed: records each list of changes, and then works through the paths.

@@ -184,8 +184,9 @@ int FileCacheSqlite::delete_journal_rows() {
 
 bool FileCacheSqlite::clear_journal() {
     return in_transaction(code::cache_clear, [&] {
-        const int result = delete_journal_rows();
-        return result == SQLITE_OK ? write_versions({}) : result;
+        if (const int result = delete_journal_rows()) return result;
+        if (const int result = run("DELETE FROM config WHERE key=?", sent_changes_key)) return result;
+        return write_versions({});
     });
 }
 

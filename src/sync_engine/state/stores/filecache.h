@@ -38,7 +38,8 @@ public:
 
     // Deletes all rows of the journal and sets both root versions to 0, in one transaction. An empty journal
     // at the old ones would never learn of the service's files. With its rows, 0 would hide that the service
-    // was restored from an older copy, whose files would then replace the latest edits.
+    // was restored from an older copy, whose files would then replace the latest edits. What was sent belongs
+    // to the files that the journal has described, and goes too.
     bool clear_journal();
     bool clear_all() override;
 
@@ -47,6 +48,7 @@ public:
     // Stores a value; neither it nor its key may be empty.
     bool set_config(std::string_view key, std::string_view value);
     static root_versions versions_in(const string_map& values);
+    static constexpr std::string_view sent_changes_key = "sent_changes"; // see sent_changes.h
     // Stores a URL under this prefix and its index. Fails if the index is taken or the URL is empty.
     static constexpr std::string_view url_key_prefix = "url_i";
     bool add_url(std::uint8_t index, std::string_view url);

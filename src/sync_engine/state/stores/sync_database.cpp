@@ -46,6 +46,7 @@ struct SyncDatabase::account {
 
     string_map prefs;
     root_versions versions;
+    sent_changes sent; // with this version
     std::optional<root_times> taken_root;
     time_value root_birth = 0;
     std::int64_t user_id = 0; // the unsigned id in the same bits
@@ -61,11 +62,17 @@ struct SyncDatabase::account {
         string_map values;
         if (!cache_store.open() || !cache_store.read_config(values)) return false;
         versions = FileCacheSqlite::versions_in(values);
+        sent = sent_changes_from_text(values[std::string(FileCacheSqlite::sent_changes_key)], versions.known);
         taken_root = parse_root_times(values[root_times_key]);
         if (!string_to_int64(values[root_birth_key], root_birth)) root_birth = 0;
         if (!string_to_int64(values[user_id_key], user_id)) user_id = 0;
         urls.load(values);
         return true;
+    }
+
+    void set_root_version(std::int32_t version) {
+        if (version != versions.known) sent.clear();
+        versions = {version, version};
     }
 
     bool is_in(const file_path& other) const {
@@ -167,6 +174,23 @@ std::int32_t SyncDatabase::get_known_version() const {
     return account_ ? account_->versions.known : 0;
 }
 
+sent_changes SyncDatabase::get_sent_changes() const {
+    const std::lock_guard guard(lock_);
+    return account_ ? account_->sent : sent_changes();
+}
+
+bool SyncDatabase::add_sent_changes(const sent_changes& changes) {
+    const std::lock_guard guard(lock_);
+    if (!account_) return false;
+    sent_changes all = account_->sent;
+    all.insert(changes.begin(), changes.end());
+    if (all.size() == account_->sent.size()) return true;
+    const std::string text = sent_changes_to_text(all, account_->versions.known);
+    if (!account_->cache_store.set_config(FileCacheSqlite::sent_changes_key, text)) return false;
+    account_->sent = std::move(all);
+    return true;
+}
+
 std::optional<root_times> SyncDatabase::get_root_times() const {
     const std::lock_guard guard(lock_);
     return account_ ? account_->taken_root : std::nullopt;
@@ -221,7 +245,7 @@ bool SyncDatabase::write_nodes(std::span<const file_node* const> nodes, store_er
                                std::optional<std::int32_t> root_version) {
     if (!with_journal(&FileCacheSqlite::write_nodes, nodes, operation, root_version)) return false;
     const std::lock_guard guard(lock_);
-    if (account_ && root_version) account_->versions = {*root_version, *root_version};
+    if (account_ && root_version) account_->set_root_version(*root_version);
     return true;
 }
 
@@ -237,6 +261,7 @@ bool SyncDatabase::clear_journal() {
     const std::lock_guard guard(lock_);
     if (!account_ || !account_->cache_store.clear_journal()) return false;
     account_->versions = {};
+    account_->sent.clear();
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "plugin_support/framework_client/asyn_message_handler.h"
 #include "sync_engine/base/files/file_path.h"
 #include "sync_engine/base/time_value.h"
+#include "sync_engine/state/stores/sent_changes.h"
 #include "sync_engine/state/stores/store_owner.h"
 #include "sync_engine/state/tree/file_node.h"
 
@@ -66,6 +67,10 @@ public:
     // that the service has given us. It is higher while the service is to repeat its news.
     std::int32_t get_root_version() const;
     std::int32_t get_known_version() const;
+
+    // What was sent since the journal has its root version. Adding to it stores it.
+    sent_changes get_sent_changes() const;
+    bool add_sent_changes(const sent_changes& changes);
 
     // Each setter returns false if the value is refused or cannot be stored.
     bool set_norvek_path(std::u16string_view path);        // not empty

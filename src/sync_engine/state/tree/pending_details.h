@@ -16,7 +16,7 @@ struct pending_details {
     std::string old_gcid; // raw bytes; empty if it holds nothing, as far as is known
     dir_flag dir = dir_flag::file;
 
-    bool operator==(const pending_details&) const = default;
+    auto operator<=>(const pending_details&) const = default;
 };
 
 std::string make_pending_details(const pending_details& details);

@@ -126,6 +126,43 @@ TEST_F(sync_database, keeps_an_account_in_files_that_sqlite3_reads) {
     EXPECT_THAT(reports(), IsEmpty());
 }
 
+// Whoever has written the newer version may be an earlier version of the program, which knows nothing of
+// them.
+TEST_F(sync_database, keeps_what_was_sent_until_the_root_version_changes) {
+    const sent_changes first{{make_path_key(u"/a"), {no_content_id, dir_flag::directory}},
+                             {make_path_key(u"/b"), {}}};
+    const sent_changes second{{make_path_key(u"/b"), {std::string("\0;\xFF", 3), dir_flag::file}}};
+    sent_changes both = first;
+    both.insert(second.begin(), second.end());
+    const auto open_again = [&] {
+        database_->close();
+        return open();
+    };
+    const std::pair<const char*, std::function<void()>> endings[] = {
+        {"a newer version", [&] { EXPECT_TRUE(set_root_version(8)); }},
+        {"the journal is cleared", [&] { EXPECT_TRUE(database_->clear_journal()); }},
+        {"an earlier program",
+         [&] {
+             database_->close();
+             run_sqlite3(account_ / "filecache.db", "UPDATE config SET value = 9 WHERE key = 'root_version'");
+             EXPECT_TRUE(open());
+         }},
+    };
+    ASSERT_TRUE(open());
+    for (const auto& [ending, end] : endings) {
+        SCOPED_TRACE(ending);
+        EXPECT_TRUE(database_->add_sent_changes(first) && open_again());
+        EXPECT_EQ(database_->get_sent_changes(), first);
+        EXPECT_TRUE(set_root_version(database_->get_root_version()));
+        EXPECT_TRUE(database_->add_sent_changes(second) && open_again());
+        EXPECT_EQ(database_->get_sent_changes(), both);
+        end();
+        EXPECT_THAT(database_->get_sent_changes(), IsEmpty());
+        EXPECT_TRUE(open_again());
+        EXPECT_THAT(database_->get_sent_changes(), IsEmpty());
+    }
+}
+
 TEST_F(sync_database, forgets_an_account_when_another_is_opened) {
     fs::create_directory(base_.native() / "bob");
     for (const auto& [other, opens] : {std::pair{"bob", true}, {"missing", false}}) {

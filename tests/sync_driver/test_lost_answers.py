@@ -1,0 +1,124 @@
+"""The engine ends before it hears that the service has carried out its changes, and people work on.
+
+What they do then is newer than these changes, and must not be taken for older.
+"""
+
+import shutil
+
+from sync_test import main
+from team import STATUS_PERIOD, TeamTest, plain_name
+from trees import read_folder
+
+OLD, SENT, NEWER, NEWEST = "Monday", "Tuesday's text", "Wednesday's longer text", "Thursday's even longer text"
+
+
+def nothing(_):
+    pass
+
+
+def text(content):
+    return lambda path: path.write_text(content)
+
+
+def remove(path):
+    path.rmdir() if path.is_dir() else path.unlink()
+
+
+def replace_by_folder(path):
+    path.unlink()
+    path.mkdir()
+    (path / "file").write_text(NEWER)
+
+
+def replace_by_file(path):
+    path.rmdir()
+    path.write_text(NEWER)
+
+
+# What one person does to a path: at first, in the changes that are sent, before the engine ends, and while it is off.
+STORIES = {
+    "untouched": (text(OLD), text(SENT), nothing, nothing),
+    "edited": (text(OLD), text(SENT), nothing, text(NEWER)),
+    "taken back": (text(OLD), text(SENT), nothing, text(OLD)),
+    "saved twice": (text(OLD), text(SENT), text(NEWER), nothing),
+    "saved thrice": (text(OLD), text(SENT), text(NEWER), text(NEWEST)),
+    "deleted": (text(OLD), text(SENT), nothing, remove),
+    "renamed": (text(OLD), text(SENT), nothing, lambda path: path.rename(path.with_name("new name"))),
+    "now a folder": (text(OLD), text(SENT), nothing, replace_by_folder),
+    "new and deleted": (nothing, text(SENT), nothing, remove),
+    "new and edited": (nothing, text(SENT), nothing, text(NEWER)),
+    "empty and filled": (nothing, text(""), nothing, text(NEWER)),
+    "brought back": (text(OLD), remove, nothing, text(OLD)),
+    "folder made anew": (lambda path: path.mkdir(), remove, nothing, lambda path: path.mkdir()),
+    "folder removed": (nothing, lambda path: path.mkdir(), nothing, remove),
+    "now a file": (nothing, lambda path: path.mkdir(), nothing, replace_by_file),
+}
+
+
+class LostAnswers(TeamTest):
+    def end_unheard(self, change, end="kill", before_the_end=lambda: None):
+        """Ends one side's engine once the service has carried out a change, but not answered."""
+        self.service.switch("commit late 10000 x1")
+        before = self.service.log().count("commit: the answer is late")
+        change()
+        self.service.wait_for_log("commit: the answer is late", before + 1)
+        before_the_end()
+        getattr(self.one, end)()
+        self.service.switch()
+
+    def test_what_one_person_does_stays(self):
+        for end in "quit", "kill":
+            with self.subTest(end):
+                folder = self.one.folder / end
+                folder.mkdir()
+
+                def play(act):
+                    for name, acts in STORIES.items():
+                        acts[act](folder / name)
+
+                def save_again():
+                    play(2)
+                    for _ in range(20_000 // STATUS_PERIOD):
+                        self.one.next_status()  # meanwhile it records that
+
+                play(0)
+                self.team.rest()
+                self.end_unheard(lambda: play(1), end, save_again)
+                play(3)
+                expected = read_folder(self.one.folder)
+                self.one.start()
+                self.team.rest()
+                self.assertEqual(self.team.expect_equal(), expected)
+
+    def test_what_another_does_meanwhile_stays_too(self):
+        for name in "edited", "deleted", "deleted and edited":
+            (self.one.folder / name).write_text(OLD)
+        self.team.rest()
+        self.end_unheard(lambda: [path.write_text(SENT) for path in self.one.folder.iterdir() if path.is_file()])
+        self.team.rest([self.other])
+        (self.other.folder / "edited").write_text("the other's")
+        (self.other.folder / "deleted and edited").unlink()
+        self.team.rest([self.other])
+        for name in "edited", "deleted and edited":
+            (self.one.folder / name).write_text(NEWER)
+        (self.one.folder / "deleted").unlink()
+        self.one.start()
+        self.team.rest()
+        found = {plain_name(path): content.decode() for path, content in self.team.expect_equal().items()}
+        self.assertEqual(found, {"/edited": "the other's", "/edited(conflict)": NEWER, "/deleted and edited": NEWER})
+
+    def test_an_older_copy_of_the_folder_replaces_nothing(self):
+        """Its files are older than what was sent, although the account still has its first root version."""
+        monday = self.one.outside / "Monday"
+        shutil.copytree(self.one.folder, monday)
+        (monday / "report").write_text(OLD)
+        self.end_unheard(lambda: (self.one.folder / "report").write_text(SENT))
+        self.one.folder.rename(self.one.outside / "Tuesday")
+        monday.rename(self.one.folder)
+        self.one.start()
+        self.team.rest()
+        self.assertIn(SENT.encode(), self.team.expect_equal().values())
+
+
+if __name__ == "__main__":
+    main()
