@@ -1,6 +1,6 @@
 """Random stories of one computer, played by hand. Unlike story.py, this changes files also while the driver runs.
 
-Whatever happens, the account must equal the folder in the end.
+Whatever happens, the folder must stay as its user has left it, and the account must equal it in the end.
 
     NORVEK_BIN=build/dev/bin TMPDIR=/dev/shm /usr/bin/python3 tests/sync_driver/random_stories.py [SEED...]
 """
@@ -12,6 +12,7 @@ import unittest
 
 from random_edits import RandomEdits
 from sync_test import SyncTest
+from trees import read_folder
 
 STEPS = 40
 FAULTS = ("check error 10906", "check drop", "check late 300", "upload error 10100", "upload drop", "upload late 300",
@@ -30,6 +31,7 @@ class RandomStory(SyncTest):
         self.chance = random.Random(seed)
         self.edits = RandomEdits(self.folder, self.computer.home / "outside", self.chance)
         self.told = [f"seed {seed}"]
+        self.left = read_folder(self.folder)
         try:
             for _ in range(STEPS):
                 self.chance.choice((self.edit, self.edit, self.edit, self.let_time_pass, self.let_time_pass,
@@ -37,6 +39,7 @@ class RandomStory(SyncTest):
                                     self.fail_requests, self.kill))()
             self.service.switch()
             self.expect_synced()
+            self.assertEqual(read_folder(self.folder), self.left)
             self.restart()
             self.assertEqual(self.expect_synced(), set())
         except BaseException:
@@ -46,6 +49,7 @@ class RandomStory(SyncTest):
     def edit(self):
         for _ in range(self.chance.choice((1, 1, 2, 5))):
             self.told.append(self.edits.step())
+        self.left = read_folder(self.folder)
 
     def let_time_pass(self):
         count = self.chance.randint(1, 8)
@@ -69,7 +73,6 @@ class RandomStory(SyncTest):
         self.told.append("-- resumed")
 
     def edit_while_stopped(self):
-        self.hold_commits()
         with self.stopped():
             self.told.append("-- stopped")
             self.service.switch()
@@ -82,7 +85,6 @@ class RandomStory(SyncTest):
         self.service.switch(fault)
 
     def kill(self):
-        self.hold_commits()
         self.edit()
         self.let_time_pass()
         self.driver.close()
@@ -90,12 +92,6 @@ class RandomStory(SyncTest):
         self.service.switch()
         self.edit()
         self.driver = self.start_syncing()
-
-    def hold_commits(self):
-        """Waits until no commit is under way, whose answer would be lost."""
-        self.service.switch("commit drop")
-        for _ in zip(range(5), self.driver.statuses()):
-            pass
 
 
 if __name__ == "__main__":
