@@ -106,13 +106,18 @@ class Contents:
         return content if content and self._missing(account, content) == [] else None
 
     def lacking(self, account, identities):
-        """Returns those contents that certainly lack a chunk. This takes a second for 100,000 files."""
+        """Returns those contents that certainly lack a chunk."""
         names = set(os.listdir(self._chunks))
+
+        def are_there(chunks):
+            return all(f"{account.id}-{chunks[at:at + HASH].hex()}" in names for at in range(0, len(chunks), HASH))
+
+        # Most files have one chunk, whose hash is also their content id. Only the others need the database.
+        others = [each for each in identities if not are_there(each)]
         with self._database.reading() as db:
-            contents = (Content(*row) for row in db.execute(
-                "SELECT id, size, chunks FROM contents WHERE account = ?", (account.id,)) if row[0] in identities)
-            return {each.id for each in contents if any(
-                f"{account.id}-{each.hash_of(index).hex()}" not in names for index in range(each.chunk_count))}
+            rows = (db.execute("SELECT id, chunks FROM contents WHERE account = ? AND id = ?",
+                               (account.id, each)).fetchone() for each in others)
+            return {identity for identity, chunks in filter(None, rows) if not are_there(chunks)}
 
     def held_sizes(self, account, identities, most):
         """Returns the sizes of those contents that this account holds.

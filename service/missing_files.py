@@ -12,6 +12,7 @@ import itertools
 import logging
 import os
 import sqlite3
+import threading
 import time
 
 from tree import next_version
@@ -34,6 +35,7 @@ class MissingFiles:
         self._tree = tree
         self._contents = contents
         self._announce = announce  # called with an account whose files changed, and its new root version
+        self._asked = threading.Lock()  # clients ask for many contents at once, and the first request hides them all
 
     def hide(self, account):
         """Hides all files of the account that lack their contents."""
@@ -47,12 +49,13 @@ class MissingFiles:
 
     def note_asked(self, account, identity):
         """Hides them when somebody has asked for a content that the service lacks, if a file has it."""
-        with self._database.reading() as db:
-            is_listed = db.execute(
-                "SELECT 1 FROM contents JOIN entries USING (account, size) WHERE account = ? AND id = ?"
-                " AND content_id = id AND NOT removed", (account.id, identity)).fetchone()
-        if is_listed:
-            self.hide(account)
+        with self._asked:
+            with self._database.reading() as db:
+                is_listed = db.execute(
+                    "SELECT 1 FROM contents JOIN entries USING (account, size) WHERE account = ? AND id = ?"
+                    " AND content_id = id AND NOT removed", (account.id, identity)).fetchone()
+            if is_listed:
+                self.hide(account)
 
     def _hide(self, account, contents):
         with self._database as db:
@@ -76,6 +79,8 @@ class MissingFiles:
             with self._database.reading() as db:
                 contents = {each for each, in db.execute(
                     "SELECT content_id FROM missing_files WHERE account = ?", (account.id,))}
+                if not contents:
+                    return
                 contents -= self._contents.lacking(account, contents)
                 contents = {each for each in contents if self._contents.held(account, each)}
             if contents:
