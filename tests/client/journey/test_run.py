@@ -53,6 +53,14 @@ class Run(DriverTest):
         account = self.closed_later(Account(self.service, USER, PASSWORD))
         wait_until(lambda: account.update() and "/new" in account.paths(), lambda: "The new program does not sync.")
 
+    def test_starts_what_it_has_built_on_a_full_disk(self):
+        disk = self.computer.programs / "df"
+        disk.write_text("#!/bin/sh\necho 0\n")
+        disk.chmod(0o755)
+        (self.computer.programs / "cmake").unlink()
+        (self.computer.programs / "cmake").symlink_to("/bin/false")
+        self.start().expect("started")
+
 
 if __name__ == "__main__":
     main()
