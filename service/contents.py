@@ -174,17 +174,24 @@ class Contents:
             length = length_on_disk(content.hash_of(index))
             if length is None:
                 missing.append(index)
+            elif length < content.length_of(index) and self._is_cut_short(account, content.hash_of(index)):
+                missing.append(index)
             elif length != content.length_of(index):
                 log.warning("chunk %d has %d bytes: the file size is wrong", index, length)
                 return None
         return missing
+
+    def _is_cut_short(self, account, identity):
+        """Returns whether a chunk is not what its name says, as when a backup could not be copied back to its end."""
+        with open(self._path(account, identity), "rb") as file:
+            return chunk_hash(file.read()) != identity
 
     def _path(self, account, identity):
         return f"{self._chunks}/{account.id}-{identity.hex()}"  # joining Path objects takes three times as long
 
     def _write(self, path, data):
         """Writes the file atomically, even across a power cut."""
-        if not os.path.exists(path):
+        if not os.path.exists(path) or os.path.getsize(path) != len(data):
             handle, beside = tempfile.mkstemp(dir=self._incoming)
             try:
                 with open(handle, "wb") as file:

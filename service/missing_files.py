@@ -37,15 +37,15 @@ class MissingFiles:
         self._announce = announce  # called with an account whose files changed, and its new root version
         self._asked = threading.Lock()  # clients ask for many contents at once, and the first request hides them all
 
-    def hide(self, account):
-        """Hides all files of the account that lack their contents."""
+    def hide(self, account, asked=frozenset()):
+        """Hides all files of the account that lack their contents. It finds chunks cut short only in those asked for."""
         with attempted():
             with self._database.reading() as db:
                 contents = {each for each, in db.execute(
                     "SELECT content_id FROM entries WHERE account = ? AND NOT removed AND size > 0", (account.id,))}
                 contents = self._contents.lacking(account, contents)
-            if contents:
-                self._hide(account, contents)
+            if contents or asked:
+                self._hide(account, contents, asked)
 
     def note_asked(self, account, identity):
         """Hides them when somebody has asked for a content that the service lacks, if a file has it."""
@@ -55,11 +55,12 @@ class MissingFiles:
                     "SELECT 1 FROM contents JOIN entries USING (account, size) WHERE account = ? AND id = ?"
                     " AND content_id = id AND NOT removed", (account.id, identity)).fetchone()
             if is_listed:
-                self.hide(account)
+                self.hide(account, {identity})
 
-    def _hide(self, account, contents):
+    def _hide(self, account, contents, asked):
         with self._database as db:
             contents = self._contents.lacking(account, contents)  # others may have sent some meanwhile
+            contents |= {each for each in asked if not self._contents.held(account, each)}
             files = [row for row in db.execute(
                 "SELECT account, key, path, content_id, size, version FROM entries WHERE account = ? AND NOT removed",
                 (account.id,)) if row[3] in contents]

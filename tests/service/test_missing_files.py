@@ -97,6 +97,16 @@ class MissingFiles(ServiceTest):
         self.restart_service()
         self.assertEqual(self.listed(self.anna), set())  # it does not come back
 
+    def test_cut_short(self):
+        """As when the disk was full before a backup had been copied back."""
+        self.commit(self.anna, "/letter", b"letter")
+        self.commit(self.anna, "/other", b"other")
+        (self.chunks / f"{self.anna.user_id}-{hash_of(b'letter').hex()}").write_bytes(b"let")
+        self.expect_missing(self.anna, b"letter")
+        self.assertEqual(self.listed(self.anna), {"/other"})
+        self.commit(self.anna, "/letter", b"letter")
+        self.assertEqual(self.anna.download(content_id(b"letter"))[2], b"letter")
+
     def test_back_by_themselves(self):
         """Something else may stand at their paths by then."""
         for path in "/letter.txt", "/folder/letter", "/again":
