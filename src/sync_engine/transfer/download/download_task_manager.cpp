@@ -280,10 +280,13 @@ void download_task_manager::on_prepared(const path_key& key, const spare_file_or
 }
 
 // There is no room for a copy. So a kept one is moved to the path itself, though only to one of several that
-// want it: the others copy it from there. One that is still to be removed here is waited for.
+// want it: the others copy it from there. Who has a spare file already does not want it, and may have to wait
+// for long. One that is still to be removed here is waited for.
 void download_task_manager::do_without_copy(download_item& item, const spare_file_order& order) {
     if (order.needs_no_copy && !order.target.empty() && engine_.cache.holds(order.source)) {
-        if (queue_.begin_fetch(item)) prepare(item, order.source, {});
+        const download_item* const fetcher = queue_.find_fetcher(item.gcid);
+        const bool is_free = fetcher && fetcher->spare && !fetcher->spare->is_kept_copy;
+        if (is_free || queue_.begin_fetch(item)) prepare(item, order.source, {});
         return;
     }
     retry_later(item);

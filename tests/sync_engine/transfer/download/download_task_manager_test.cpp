@@ -475,6 +475,35 @@ TEST(download_task_manager, shares_one_kept_copy_on_a_disk_without_room_for_anot
     EXPECT_EQ(rig.downloads(), 0);
 }
 
+// The first path keeps what it has downloaded until something is removed there, which may take long.
+TEST(download_task_manager, moves_a_kept_copy_while_another_path_waits_with_its_download) {
+    const small_volume volume("tmpfs", 10'000'000);
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    download_rig rig({}, 20, volume.path(""), volume.native());
+    fs::create_directory(rig.folder.disk / "in the way");
+    std::ofstream(rig.folder.disk / "in the way/file") << "old";
+    rig.record_synced("/in the way");
+    rig.record_synced("/in the way/file", "old");
+    rig.run([&] {
+        const server_entry removal{.path = u"/in the way/file", .is_removed = true};
+        rig.state().store_server_changes({&removal, 1}, 1);
+    });
+    const std::string film(2'000'000, 'f');
+    rig.store({film});
+    rig.announce({{"/in the way", film}});
+    rig.start();
+    rig.wait_until([&] { return download_counters.contains(hex_encode(id_of(film)) + "-33101"); });
+
+    std::ofstream(rig.folder.disk / "film") << film;
+    rig.record_synced("/film", film);
+    rig.run([&] { EXPECT_EQ(rig.folder.clearer.keep_copy(*rig.node("/film")), clear_result::removed); });
+    std::ofstream(volume.native() / "~$filler") << std::string(4'000'000, 'f');
+    rig.announce({{"/new", film}});
+    rig.next("cancelled /new"); // so it is recorded
+    EXPECT_TRUE(rig.on_disk("/new") == film);
+    EXPECT_EQ(rig.on_disk("/in the way"), "/");
+}
+
 TEST(download_task_manager, tells_once_of_a_file_that_does_not_fit_and_brings_the_others) {
     const small_volume volume("tmpfs", 4'000'000);
     if (!volume) GTEST_SKIP() << "mounting is not allowed here";
