@@ -93,7 +93,9 @@ std::vector<old_version> find_old_versions(const file_path& root, const std::vec
     for (logged_copy* const copy : counted) {
         if (bytes == 0) break;
         std::vector<logged_copy*>& versions = versions_of[copy->source];
-        while (versions.back() != copy && size_of_copy(*real_root, *versions.back()) == 0)
+        // The oldest one stays in the list, since all of them may be gone.
+        while (versions.size() > 1 && versions.back() != copy &&
+               size_of_copy(*real_root, *versions.back()) == 0)
             versions.pop_back();
         if (versions.back() == copy) continue;
         const std::uint64_t size = size_of_copy(*real_root, *copy);

@@ -77,6 +77,16 @@ TEST_F(old_versions_test, have_a_newer_one_that_is_there) {
     EXPECT_THAT(found(), ElementsAre("a1"));
 }
 
+// Each has moved to where somebody has put the same content.
+TEST_F(old_versions_test, may_all_be_gone) {
+    std::string lines;
+    for (const char* name : {"a1", "a2", "a3"}) lines += keep(monday, "\\a", name);
+    for (const char* name : {"b1", "b2"}) lines += keep(monday, "\\b", name);
+    log(monday, lines);
+    for (const char* name : {"a1", "a2", "a3"}) fs::remove(copy(name));
+    EXPECT_THAT(found(), ElementsAre("b1"));
+}
+
 // A power cut may tear the log at any byte, and the next line is appended there.
 TEST_F(old_versions_test, are_never_the_newest_in_a_torn_log) {
     const std::string first = keep(monday, "\\a", "a1"), last = keep(monday, "\\a", "a2");
