@@ -30,10 +30,12 @@ bool is_open_for_writing(const file_path& file) {
     return true;
 }
 
-// Returns the result of a change that has failed. What is in use, or has just moved, may be free soon.
+// Returns the result of a change that has failed. What is in use, or has just moved, may be free soon. A full
+// disk is told of elsewhere.
 clear_result result_of_failure() {
     const std::uint32_t error = platform::last_error();
-    const bool may_pass = error == platform::sharing_violation || platform::means_missing(error);
+    const bool may_pass = error == platform::sharing_violation || error == platform::disk_full ||
+                          platform::means_missing(error);
     return may_pass ? clear_result::try_later : clear_result::refused;
 }
 
