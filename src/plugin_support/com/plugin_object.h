@@ -46,9 +46,11 @@ public:
     HRESULT OnUninit() override { return S_OK; }
 
 protected:
-    ~plugin_object() override { debug_assert(!module_host); } // Unload or a failed Load did not detach
+    // Its successor may be loaded already, while somebody still holds this one.
+    ~plugin_object() override { debug_assert(!is_attached_); } // Unload or a failed Load did not detach
 
     void attach(IDownloadLib* host) {
+        is_attached_ = true;
         module_host = host;
         host->Advise(this);
         host->QueryObject(IAsynFrame::iid, module_frame.out_void());
@@ -61,7 +63,11 @@ protected:
         module_host->Unadvise(this);
         module_frame = nullptr;
         module_host = nullptr;
+        is_attached_ = false;
     }
+
+private:
+    bool is_attached_ = false;
 };
 
 } // namespace plugin_support
