@@ -21,7 +21,9 @@ std::uint64_t free_space(const file_path& folder) {
 void database_disk::note_full(const file_path& folder) {
     if (!is_full()) folder_ = folder;
     const std::uint64_t room = free_space(folder_);
-    room_needed_ = room + std::clamp(room, min_growth, max_growth);
+    const std::uint64_t needed = room + std::clamp(room, min_growth, max_growth);
+    // Somebody may have made room since the failure, so the least that was seen counts.
+    room_needed_ = is_full() ? std::min(room_needed_, needed) : needed;
 }
 
 bool database_disk::has_room_again() {
