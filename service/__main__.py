@@ -58,6 +58,7 @@ def main():
 
     database = Database(options.folder / "service.db")
     addresses = listening_addresses(options.address)
+    users = {os.geteuid(), 0} if len(addresses) == 1 else None  # its own and root, until it has one in the network
     tcp = kept_port(database, "tcp", addresses, options.port, socket.SOCK_STREAM)
     udp = kept_port(database, "udp", addresses, options.udp_port, socket.SOCK_DGRAM)
     accounts = Accounts(database)
@@ -74,7 +75,7 @@ def main():
             # Clients remember the URL of the file server, so it has the address at which each one came.
             commands = Commands(database, accounts, tree, contents, missing_files, options.switches,
                                 f"http://{address}:{tcp}{FILES}?", notices.announce)
-            fronts.append(Front((address, tcp), options.folder, accounts, commands, files, options.switches,
+            fronts.append(Front((address, tcp), users, options.folder, accounts, commands, files, options.switches,
                                 options.may_switch))
     except OSError as error:
         sys.exit(f"cannot use the ports {tcp} and {udp} of {' and '.join(addresses)}: {error.strerror}")

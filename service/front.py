@@ -45,8 +45,8 @@ class Dropped(Exception):
 
 
 class Front(Listener):
-    def __init__(self, endpoint, folder, accounts, commands, files, switches, may_switch):
-        super().__init__(endpoint, Connection)
+    def __init__(self, endpoint, users, folder, accounts, commands, files, switches, may_switch):
+        super().__init__(endpoint, Connection, users)
         self.folder = folder  # for temporary files
         self.accounts = accounts
         self.commands = commands

@@ -2,6 +2,7 @@
 
 import contextlib
 import heapq
+import logging
 import resource
 import selectors
 import socket
@@ -9,19 +10,27 @@ import struct
 from http.server import ThreadingHTTPServer
 from socketserver import TCPServer
 
+from local_users import name_of, user_of
 from notices import IP_FREEBIND
 
 MAX_CONNECTIONS = 1500  # each takes up to 70 KB once it has a thread
 
+log = logging.getLogger("listener")
+
 
 class Listener(ThreadingHTTPServer):
-    """Gives each connection a thread once it has sent something. Until then it costs hardly anything."""
+    """Gives each connection a thread once it has sent something. Until then it costs hardly anything.
+
+    If `users` is a set of ids, it serves only these users, and only on this computer.
+    """
 
     daemon_threads = True
     request_queue_size = 1024
 
-    def __init__(self, endpoint, handler):
+    def __init__(self, endpoint, handler, users=None):
         super().__init__(endpoint, handler)
+        self._users = users
+        self._refused = set()  # users whom the log has named
         self._max_connections = min(MAX_CONNECTIONS, resource.getrlimit(resource.RLIMIT_NOFILE)[0] // 4)
         self._connections = set()
         self._silent = selectors.DefaultSelector()  # those that have sent nothing yet
@@ -46,8 +55,22 @@ class Listener(ThreadingHTTPServer):
             self._close_idle()
         with contextlib.suppress(OSError):  # it has ended already, or the system has no descriptor left
             connection, address = self.get_request()
+            if not self.verify_request(connection, address):
+                connection.close()
+                return
             self._silent.register(connection, selectors.EVENT_READ, address)
             self._connections.add(connection)
+
+    def verify_request(self, request, client_address):
+        """Returns whether the user who has connected is served. The log names each of the others once."""
+        if self._users is None:
+            return True
+        user = user_of(client_address, request.getsockname())
+        if user not in self._users | self._refused:
+            self._refused.add(user)
+            log.warning("refused %s: while it listens on this computer only, the service is for its own user and root",
+                        name_of(user))
+        return user in self._users
 
     def _start(self, connection, address):
         try:

@@ -2,6 +2,7 @@
 
 import contextlib
 import functools
+import os
 import random
 import resource
 import socket
@@ -22,6 +23,7 @@ from wire import COMPRESSED, ENCIPHERED, Result
 USUAL_LIMIT = 1024  # of a process's open files
 MAX_MEMORY = 300  # MB
 MORE_THAN_IT_KEEPS = 1700  # connections
+NOBODY = 65534
 
 
 def gzip(data):
@@ -106,6 +108,33 @@ class Strangers(unittest.TestCase):
         self.assertEqual(anna.commit(*folders), Result.UNKNOWN_SESSION)
         self.assertEqual(anna.log_in(), 0)  # over the same connection
         self.assertEqual(anna.commit(*folders), [0] * 250)
+
+
+class Neighbours(unittest.TestCase):
+    """They use the same computer as the service."""
+
+    def start(self, address="127.0.0.1"):
+        service = RunningService(address)
+        self.addCleanup(service.close)
+        service.address = "127.0.0.1"
+        return service
+
+    @unittest.skipUnless(os.geteuid() == 0, "only root can connect as somebody else")
+    def test_other_users_are_served_in_a_network_only(self):
+        def statuses(service):
+            for user in 0, NOBODY, NOBODY:
+                os.seteuid(user)
+                try:
+                    yield service.request("GET", "/")[0]
+                except ConnectionError:
+                    yield None
+                finally:
+                    os.seteuid(0)
+
+        alone, in_network = self.start(), self.start("192.0.2.1")
+        self.assertEqual(list(statuses(alone)), [200, None, None])
+        self.assertEqual(alone.log().count("refused the user nobody"), 1)
+        self.assertEqual(list(statuses(in_network)), [200] * 3)
 
 
 class Connections(unittest.TestCase):
