@@ -78,9 +78,15 @@ class Connection(BaseHTTPRequestHandler):
         self.raw_requestline = quote(self.raw_requestline, safe=bytes(range(128))).encode()
         stream, self.rfile = self.rfile, io.BytesIO(self._header_lines())
         try:
-            return super().parse_request()
+            is_complete = super().parse_request()
         finally:
             self.rfile = stream
+        if is_complete and "Origin" in self.headers:
+            # A web page in somebody's browser sends this. The name of its own site may lead here, too.
+            log.warning("a web page is refused")
+            self.send_error(HTTPStatus.FORBIDDEN)
+            return False
+        return is_complete
 
     def _header_lines(self):
         """Returns the lines up to the empty one. The base class would accept 6 MB."""

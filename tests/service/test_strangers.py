@@ -136,6 +136,13 @@ class Neighbours(unittest.TestCase):
         self.assertEqual(alone.log().count("refused the user nobody"), 1)
         self.assertEqual(list(statuses(in_network)), [200] * 3)
 
+    def test_web_pages_are_refused(self):
+        service = self.start()
+        for origin in "null", f"http://127.0.0.1:{service.port}":
+            for method in "GET", "POST":
+                with self.subTest(origin=origin, method=method):
+                    self.assertEqual(service.request(method, "/", headers={"Origin": origin})[0], 403)
+
 
 class Connections(unittest.TestCase):
     def test_those_that_were_idle_longest_make_room(self):
