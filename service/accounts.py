@@ -38,13 +38,16 @@ class Accounts:
         if not 0 < len(name) <= 255 or len(key) != 16:
             raise Refused(Result.MALFORMED, "account name or password digest has a wrong length")
         name = folded(name)
-        with self._database as db:
-            # An upload check identifies its sender by this id alone, so it must be unguessable.
-            account = secrets.randbelow(2 ** 63 - 1) + 1
-            taken = db.execute("SELECT 1 FROM accounts WHERE name = ?", (name,)).fetchone()
-            if taken:
-                raise Refused(Result.NAME_TAKEN)
-            db.execute("INSERT INTO accounts (id, name, key) VALUES (?, ?, ?)", (account, name, key))
+        try:
+            with self._database as db:
+                # An upload check identifies its sender by this id alone, so it must be unguessable.
+                account = secrets.randbelow(2 ** 63 - 1) + 1
+                taken = db.execute("SELECT 1 FROM accounts WHERE name = ?", (name,)).fetchone()
+                if taken:
+                    raise Refused(Result.NAME_TAKEN)
+                db.execute("INSERT INTO accounts (id, name, key) VALUES (?, ?, ?)", (account, name, key))
+        except sqlite3.OperationalError as error:
+            raise Refused(Result.NO_SPACE, str(error)) from error
 
     def named(self, name):
         return self._find("name", folded(name))

@@ -45,6 +45,7 @@ class FullDisk(ServiceTest):
         self.assertEqual(second.check(b"two"), [[0]])
         self.assertEqual(second.commit((ADD, "/folder", 1, b"", b"")), [Result.NO_SPACE])
         self.assertEqual(second.root_version, self.anna.root_version)
+        self.assertEqual(self.client("boris").register()[1], b'{"ERRNO": "10801"}')
         return second
 
     def expect_upload(self, client):
