@@ -2,6 +2,7 @@
 
 import contextlib
 import os
+import shutil
 import sqlite3
 import threading
 
@@ -69,8 +70,8 @@ class Database:
 
     A block within a block belongs to the outer one, so one for reading must have none inside that writes.
 
-    On a full disk it can be opened and read. It can be written, too, while the room lasts that its journal has taken
-    before; then a transaction raises sqlite3.OperationalError.
+    On a full disk it can be opened and read, perhaps by one thread at a time until there is room. It can be written,
+    too, while the room lasts that its journal has taken before; then a transaction raises sqlite3.OperationalError.
     """
 
     def __init__(self, path):
@@ -79,16 +80,24 @@ class Database:
         self._depth = 0
         self._readers = []  # idle connections for reading
         self._thread = threading.local()  # has the connection of the thread's outermost block as `db`
-        self._is_shared = True  # whether there can be connections for reading
+        self._is_shared = False  # whether there can be connections for reading
+        self._set_up()
+
+    def _set_up(self):
         try:
             self._db = self._open()
+            self._is_shared = True
         except sqlite3.OperationalError:
             # Several connections share an index of the journal, for which a full disk may have no room.
-            self._is_shared = False
             self._db = self._open("PRAGMA locking_mode=EXCLUSIVE")
         # Takes the journal's room while there is some.
-        with contextlib.suppress(OSError), open(f"{path}-wal", "r+b") as journal:
+        with contextlib.suppress(OSError), open(f"{self._path}-wal", "r+b") as journal:
             os.posix_fallocate(journal.fileno(), 0, JOURNAL_SIZE)
+
+    def _share_if_there_is_room(self):
+        if not self._is_shared and shutil.disk_usage(self._path).free > 2 * JOURNAL_SIZE:
+            self._db.close()
+            self._set_up()
 
     def _open(self, mode=""):
         db = self._connect()
@@ -134,6 +143,7 @@ class Database:
         self._lock.acquire()
         if self._depth == 0:
             try:
+                self._share_if_there_is_room()
                 self._db.execute("BEGIN IMMEDIATE")
             except BaseException:
                 self._lock.release()

@@ -3,11 +3,13 @@
 import contextlib
 import resource
 import unittest
+from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
-from client import Client, content_id  # finds the service's modules
+from client import TIMEOUT, content_id  # finds the service's modules
 from test_service import ADD, ServiceTest, added
 
+from database import Database
 from wire import Result
 
 ONE_LINE = 16  # bytes, for the number of the service's process
@@ -69,6 +71,19 @@ class FullDisk(ServiceTest):
         second = self.expect_service()
         with limited(self.process(), resource.RLIM_INFINITY):
             self.expect_upload(second)
+
+    def test_many_read_at_once_when_there_is_room_again(self):
+        self.service.kill()
+        with limited(0, ONE_LINE):
+            database = Database(Path(self.service.folder, "service.db"))
+        self.addCleanup(database.close)
+
+        def count_accounts():
+            with database.reading() as db:
+                return db.execute("SELECT count(*) FROM accounts").fetchone()
+
+        with ThreadPoolExecutor(1) as another, database:
+            self.assertEqual(another.submit(count_accounts).result(TIMEOUT), (1,))
 
 
 if __name__ == "__main__":
