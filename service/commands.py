@@ -150,7 +150,15 @@ class Commands:
         return session
 
     def _space(self, account):
-        return struct.pack(">QQ", self._switches.quota, self._tree.used_space(account))
+        return struct.pack(">QQ", self._total_space(account), self._tree.used_space(account))
+
+    def _total_space(self, account):
+        """Returns the quota, or what the account uses if the disk takes no more: clients tell their users this limit.
+
+        Then it has a byte more, because clients try nothing while there is no room at all.
+        """
+        quota = self._switches.quota
+        return quota if self._contents.has_room() else min(quota, self._tree.used_space(account) + 1)
 
     def _getstring(self, account, reader, _):
         reader.end()
@@ -236,7 +244,7 @@ class Commands:
     def _commit_fields(self, account, results, root_version):
         results = [text(change.action_id) + struct.pack(">H", result) for change, result in results]
         return (struct.pack(">I", len(results)) + b"".join(results)
-                + struct.pack(">QQi", self._tree.used_space(account), self._switches.quota, root_version))
+                + struct.pack(">QQi", self._tree.used_space(account), self._total_space(account), root_version))
 
     def _check(self, account, reader, request):
         self._accounts.check_peer(account, request.peer_id)
