@@ -14,6 +14,7 @@ import threading
 from logging.handlers import RotatingFileHandler
 from pathlib import Path
 
+import local_users
 import switches
 from accounts import Accounts
 from commands import Commands
@@ -58,7 +59,12 @@ def main():
 
     database = Database(options.folder / "service.db")
     addresses = listening_addresses(options.address)
-    users = {os.geteuid(), 0} if len(addresses) == 1 else None  # its own and root, until it has one in the network
+    users = None
+    if len(addresses) == 1:  # it has none in the network
+        if local_users.can_tell():
+            users = {os.geteuid(), 0}
+        else:
+            logging.warning("serving all users of this computer, since the kernel does not tell who connects")
     tcp = kept_port(database, "tcp", addresses, options.port, socket.SOCK_STREAM)
     udp = kept_port(database, "udp", addresses, options.udp_port, socket.SOCK_DGRAM)
     accounts = Accounts(database)
