@@ -5,6 +5,8 @@
 
 #include "sync_engine/session/commands/ssr_request.h"
 
+#include <random>
+
 namespace halvesta {
 
 inline constexpr std::uint16_t no_result = 0xFFFF; // until an answer is decoded
@@ -104,9 +106,13 @@ using cmd_halvesta_login = ssr_request<2, login_token_request, cmd_halvesta_logi
 using cmd_halvesta_authcode = ssr_request<4, session_request, cmd_halvesta_authcode_resp>;
 using cmd_halvesta_ping = ssr_request<5, ping_request, cmd_halvesta_ping_resp>;
 
-// These are sent over UDP.
-using cmd_halvesta_keep_alive =
-    ssr_request<10, session_request, cmd_halvesta_keep_alive_resp, ssr_command::plain>;
+// These are sent over UDP, where anybody can send an answer. Only who has received a keep-alive can repeat
+// its random sequence number.
+class cmd_halvesta_keep_alive
+    : public ssr_request<10, session_request, cmd_halvesta_keep_alive_resp, ssr_command::plain> {
+public:
+    cmd_halvesta_keep_alive() { set_sequence(std::random_device()()); }
+};
 using cmd_halvesta_logout_ping_svr = ssr_request<11, session_request, void, ssr_command::plain>;
 using cmd_halvesta_svr_notify_update_resp = ssr_request<12, update_notice_answer, void, ssr_command::plain>;
 

@@ -46,6 +46,8 @@ public:
 protected:
     explicit ssr_command(std::uint8_t code, std::uint8_t flags = plain) : code_(code), flags_(flags) {}
 
+    void set_sequence(std::uint32_t number) { sequence_ = number; }
+
     virtual std::size_t body_length() const { return 0; }
     virtual void encode_body(byte_stream&) const {}
     virtual void decode_body(byte_stream&) {}

@@ -7,14 +7,14 @@ namespace {
 
 constexpr std::size_t max_datagram = 1500;
 
-// Returns the body if the bytes are a command of this class.
-template <class Command, class Body>
+// Returns the command if the bytes are one of this class.
+template <class Command>
 std::optional<server_datagram> decode_as(std::string_view bytes) {
     if (bytes.size() < 2 || static_cast<std::uint8_t>(bytes[1]) != Command::command_code) return std::nullopt;
     try {
         Command command;
         command.decode(bytes.data(), bytes.size());
-        return static_cast<Body&&>(command);
+        return command;
     } catch (const std::exception&) {
         return std::nullopt; // anybody can send anything
     }
@@ -31,8 +31,8 @@ std::optional<std::string> encode_datagram(const cmd& command, std::int32_t scra
 std::optional<server_datagram> decode_datagram(std::string_view datagram) {
     const std::optional<std::string> unscrambled = udp_unscramble(datagram);
     if (unscrambled) datagram = *unscrambled;
-    if (auto answer = decode_as<cmd_halvesta_keep_alive_resp, keep_alive_answer>(datagram)) return answer;
-    return decode_as<cmd_halvesta_svr_notify_update, update_notice>(datagram);
+    if (auto answer = decode_as<cmd_halvesta_keep_alive_resp>(datagram)) return answer;
+    return decode_as<cmd_halvesta_svr_notify_update>(datagram);
 }
 
 } // namespace halvesta

@@ -9,7 +9,7 @@
 namespace halvesta {
 
 // What the ping server sends.
-using server_datagram = std::variant<keep_alive_answer, update_notice>;
+using server_datagram = std::variant<cmd_halvesta_keep_alive_resp, cmd_halvesta_svr_notify_update>;
 
 // Returns the command as a datagram, scrambled with this type, or nullopt if it does not fit into one.
 // Throws as cmd::encode does.

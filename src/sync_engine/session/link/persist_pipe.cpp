@@ -117,10 +117,10 @@ void persist_pipe::on_packet(platform::endpoint from, std::string_view datagram)
 void persist_pipe::on_message(std::uint32_t, std::intptr_t object, std::intptr_t) {
     const auto datagram = take_datagram(object);
     if (!server_address_) return;
-    if (const auto* answer = std::get_if<keep_alive_answer>(&datagram->content))
+    if (const auto* answer = std::get_if<cmd_halvesta_keep_alive_resp>(&datagram->content))
         on_answer(*answer, datagram->sender);
     else
-        on_notice(std::get<update_notice>(datagram->content));
+        on_notice(std::get<cmd_halvesta_svr_notify_update>(datagram->content));
 }
 
 void persist_pipe::on_message_canceled(std::uint32_t, std::intptr_t object, std::intptr_t) {
@@ -147,11 +147,11 @@ void persist_pipe::on_resolved(std::optional<std::uint32_t> address) {
     restart_timer(timer_keep_alive, keep_alive_period, true);
 }
 
-// A redirection is followed by a keep-alive, which gives away the session id, so it counts only from where
-// the last keep-alive went. The server's late one from its other port is lost, and is repeated there.
-void persist_pipe::on_answer(const keep_alive_answer& answer, platform::endpoint sender) {
+// A redirection is followed by a keep-alive, which gives away the session id, so it counts only if it answers
+// the last keep-alive, from where that went. The server repeats a late or lost one after the next keep-alive.
+void persist_pipe::on_answer(const cmd_halvesta_keep_alive_resp& answer, platform::endpoint sender) {
     const bool redirects = answer.change == 1;
-    if (redirects && sender != server()) return;
+    if (redirects && (sender != server() || answer.sequence() != last_keep_alive_)) return;
 
     last_activity_ = platform::tick();
     ++counters_.ping_resp;
@@ -187,6 +187,7 @@ void persist_pipe::check_silence() {
 void persist_pipe::send_keep_alive() {
     cmd_halvesta_keep_alive command;
     command.session_id = session_id_;
+    last_keep_alive_ = command.sequence();
     ++counters_.ping;
     send(command);
 }

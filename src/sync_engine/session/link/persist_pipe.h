@@ -50,7 +50,7 @@ private:
     void open_portal();
     void on_packet(platform::endpoint from, std::string_view datagram); // on the portal's thread
     void on_resolved(std::optional<std::uint32_t> address);
-    void on_answer(const keep_alive_answer& answer, platform::endpoint sender);
+    void on_answer(const cmd_halvesta_keep_alive_resp& answer, platform::endpoint sender);
     void on_notice(const update_notice& notice);
     void check_silence();
 
@@ -70,6 +70,8 @@ private:
     asyn_dns_handler dns_handler_;
     std::optional<std::uint32_t> server_address_; // network byte order
     std::vector<std::uint16_t> server_ports_;     // never empty; the first one is in use
+
+    std::uint32_t last_keep_alive_ = 0; // its sequence number
 
     std::uint32_t last_activity_ = 0; // the tick from which silence counts
     bool was_silent_ = false;         // for a whole period already, with this socket

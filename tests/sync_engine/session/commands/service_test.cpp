@@ -281,6 +281,7 @@ TEST_P(service, notifies_other_clients_of_changes) {
     cmd_halvesta_keep_alive_resp alive;
     receive(alive);
     EXPECT_EQ(alive.change, 0);
+    EXPECT_EQ(alive.sequence(), keep_alive.sequence());
 
     cmd_halvesta_commit commit;
     commit.session_id = log_in("anna", "secret").session_id;

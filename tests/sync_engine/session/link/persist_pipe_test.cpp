@@ -86,7 +86,7 @@ TEST_F(keep_alive_link, forgets_notices_and_redirections_at_the_shutdown) {
     server successor;
     platform::endpoint link = log_in();
     server_.send(link, server::notice(5));
-    server_.send(link, server::redirection(successor.place()));
+    server_.send(link, server_.redirection(successor.place()));
     successor.receive(keep_alive);
     updates_.acquire();
     frame_.run([&] { link_->on_shutdown(); });
@@ -98,7 +98,8 @@ TEST_F(keep_alive_link, forgets_notices_and_redirections_at_the_shutdown) {
 
 TEST_F(keep_alive_link, finds_its_server_anew_after_another_log_in) {
     server successor("127.0.0.3");
-    server_.send(log_in(), server::redirection(successor.place()));
+    const platform::endpoint link = log_in();
+    server_.send(link, server_.redirection(successor.place()));
     successor.receive(keep_alive);
     frame_.run([&] { link_->on_login("second", 7); });
     EXPECT_THAT(server_.receive(keep_alive).body, EndsWith("second"));
@@ -108,11 +109,11 @@ TEST_F(keep_alive_link, drops_garbage_and_a_stranger_s_redirection_but_obeys_the
     const platform::endpoint link = log_in();
     server neighbour, stranger("127.0.0.2"), successor("127.0.0.3");
     for (server* const other : {&neighbour, &stranger})
-        other->send(link, server::redirection(other->place()));
+        other->send(link, server_.redirection(other->place()));
     for (const std::string& garbage : {std::string(), std::string("g"), server::notice(1).substr(0, 41),
                                        std::string(9000, 'p'), udp_scramble(1, "gp")})
         server_.send(link, garbage);
-    server_.send(link, server::redirection(successor.place()));
+    server_.send(link, server_.redirection(successor.place()));
 
     EXPECT_THAT(successor.receive(keep_alive).body, EndsWith("session"));
     EXPECT_EQ(neighbour.poll().code, 0);
@@ -120,12 +121,30 @@ TEST_F(keep_alive_link, drops_garbage_and_a_stranger_s_redirection_but_obeys_the
     EXPECT_FALSE(updates_.try_acquire());
 }
 
+// Somebody who reads none of the traffic can still send in the server's name.
+TEST_F(keep_alive_link, obeys_a_redirection_only_if_it_answers_the_last_keep_alive) {
+    const platform::endpoint link = log_in();
+    server stranger, successor;
+    std::string redirection = server_.redirection(stranger.place());
+    frame_.run([&] { link_->send_keep_alive(); });
+    server_.receive(keep_alive);
+    server_.send(link, redirection);
+    for (std::uint32_t next = cmd::next_sequence(), guess = next - 10; guess != next; ++guess)
+        server_.send(link, redirection.replace(2, 4, server::number(guess)));
+    server_.send(link, server::notice(1));
+    updates_.acquire(); // the others have been read before
+    ASSERT_EQ(stranger.poll().code, 0);
+
+    server_.send(link, server_.redirection(successor.place()));
+    successor.receive(keep_alive);
+}
+
 TEST_F(keep_alive_link, returns_to_the_configured_port_when_a_redirection_names_none) {
     const platform::endpoint link = log_in();
     server other_port, successor("127.0.0.3", server_.place().port);
-    server_.send(link, server::redirection(other_port.place()));
+    server_.send(link, server_.redirection(other_port.place()));
     other_port.receive(keep_alive);
-    other_port.send(link, server::redirection(successor.place().address, {}));
+    other_port.send(link, other_port.redirection(successor.place().address, {}));
     successor.receive(keep_alive);
 }
 
@@ -144,24 +163,26 @@ protected:
     keep_alive_link_with_fast_clock() : keep_alive_link(200) {}
 
     // Replies to each request until `is_done`: the link may have given up a socket before its reply is sent.
-    static void reply_until(server& from, const std::string& reply, const std::function<bool()>& is_done) {
+    static void reply_until(server& from, const std::function<std::string()>& reply,
+                            const std::function<bool()>& is_done) {
         for (; !is_done(); std::this_thread::sleep_for(std::chrono::milliseconds(1)))
             if (const server::request request = from.poll(); request.code != 0)
-                from.send(request.from, reply);
+                from.send(request.from, reply());
     }
 };
 
 TEST_F(keep_alive_link_with_fast_clock, tries_other_ports_and_a_new_socket_until_the_server_is_heard) {
     server first, second;
     frame_.run([&] { link_->on_login("session", 7); });
-    reply_until(server_,
-                server::redirection(first.place().address, {first.place().port, second.place().port}),
-                [&] { return first.poll().code == keep_alive; });
+    const std::vector<std::uint16_t> ports{first.place().port, second.place().port};
+    reply_until(
+        server_, [&] { return server_.redirection(first.place().address, ports); },
+        [&] { return first.poll().code == keep_alive; });
 
     const platform::endpoint old_socket = second.receive(keep_alive).from;
     while (first.receive(keep_alive).from == old_socket) {
     }
-    reply_until(first, server::notice(1), [&] { return updates_.try_acquire(); });
+    reply_until(first, [] { return server::notice(1); }, [&] { return updates_.try_acquire(); });
 }
 
 TEST(udp_socket_portal, takes_any_port_when_its_own_are_taken) {

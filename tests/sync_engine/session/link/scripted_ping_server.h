@@ -32,7 +32,8 @@ public:
         const auto length = platform::receive_datagram(socket_.get(), buffer, sizeof buffer, from);
         if (!length) return {};
         const std::optional<std::string> packet = udp_unscramble({buffer, *length});
-        return {static_cast<std::uint8_t>(packet.value().at(1)), packet->substr(39), from};
+        if (packet.value().at(1) == keep_alive) last_keep_alive_ = packet->substr(2, 4);
+        return {static_cast<std::uint8_t>(packet->at(1)), packet->substr(39), from};
     }
     // Waits for the next request with this code, and drops others.
     request receive(link_command code) {
@@ -54,12 +55,13 @@ public:
     }
     static std::string notice(std::uint32_t version) { return packet(112, number(version)); }
     static std::string answer() { return packet(110, number(0, 1)); }
-    static std::string redirection(std::uint32_t address, const std::vector<std::uint16_t>& ports) {
+    // Returns an answer to the last keep-alive received here.
+    std::string redirection(std::uint32_t address, const std::vector<std::uint16_t>& ports) const {
         std::string body = '\1' + number(ntohl(address)) + number(ports.size());
         for (const std::uint16_t port : ports) body += number(port, 2);
-        return packet(110, body);
+        return packet(110, body).replace(2, 4, last_keep_alive_);
     }
-    static std::string redirection(platform::endpoint to) { return redirection(to.address, {to.port}); }
+    std::string redirection(platform::endpoint to) const { return redirection(to.address, {to.port}); }
 
 private:
     static std::string packet(char code, const std::string& body) {
@@ -68,6 +70,7 @@ private:
 
     const platform::unique_handle socket_ = platform::create_udp_socket();
     const platform::unique_handle readable_ = platform::create_event(platform::reset::automatic);
+    std::string last_keep_alive_ = number(0); // its sequence number
 };
 
 } // namespace halvesta
