@@ -16,6 +16,7 @@ struct file_description {
     std::uint64_t size = 0; // 0: unknown, or an empty file
     bool has_ranges = false;
     bool is_page = false; // its type is HTML or not given
+    bool has_type = false;
     std::string name;
     std::string last_modified;
 };

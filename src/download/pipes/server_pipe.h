@@ -60,6 +60,7 @@ public:
     // Each returns what its last message_pipe_size was about.
     std::uint64_t announced_size() const { return announced_.size; }
     bool is_page() const { return announced_.is_page; }
+    bool has_type() const { return announced_.has_type; }
 
     // The owner's answers to message_pipe_size. Until one comes, the pipe passes on no data.
     void start_reading();

@@ -16,6 +16,9 @@ using manner = scripted_answer (*)(const std::string& file, request);
 const manner with_ranges = [](const std::string& file, request r) { return range_answer(file, r); };
 const manner whole = [](const std::string& file, request) { return status_answer(200, {}, file); };
 const manner chunked = [](const std::string& file, request) { return chunked_answer(file, 500); };
+const manner chunked_page = [](const std::string& file, request) {
+    return chunked_answer(file, 500, "Content-Type: text/html\r\n");
+};
 // As a proxy does that checks what it passes on.
 const manner chunked_film = [](const std::string& file, request) {
     return chunked_answer(file, 5000, "Content-Type: video/mp4\r\n");
@@ -80,6 +83,7 @@ TEST_F(a_continued_download, fails_once_for_a_file_that_has_changed_and_then_sta
         {"the first answer was a page", whole, page, whole, small, failure_doubtful_size},
         {"the first answer had no size", chunked, page, whole, small, failure_doubtful_size},
         {"the same without a size", with_ranges, large, chunked_film, large, failure_doubtful_size},
+        {"the same without size and type", with_ranges, large, chunked, large, failure_doubtful_size},
     };
     for (const auto& change : changes) {
         SCOPED_TRACE(change.name);
@@ -106,7 +110,7 @@ TEST_F(a_continued_download, starts_over_when_the_task_that_has_failed_is_restar
 
 TEST_F(a_continued_download, keeps_its_bytes_while_the_server_sends_error_pages) {
     leave_start_of(with_ranges, large);
-    for (const manner send : {whole, chunked}) {
+    for (const manner send : {whole, chunked_page}) {
         serve(send, page);
         expect_failure(failure_doubtful_size);
     }

@@ -26,6 +26,7 @@ http_answer make_file_answer(const http_head& head, std::uint64_t size, std::opt
     return file_answer{{.size = size,
                         .has_ranges = head.status != ok,
                         .is_page = is_page_type(head.content_type),
+                        .has_type = !head.content_type.empty(),
                         .name = parse_disposition_name(head.content_disposition),
                         .last_modified = head.last_modified},
                        body};

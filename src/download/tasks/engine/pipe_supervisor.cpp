@@ -48,9 +48,9 @@ void pipe_supervisor::pipe_mismatch(server_pipe& pipe, std::uint64_t size) {
     pipe.refuse_size();
     if (!resource.is_active()) {
         // Error pages are small and have no ranges. Files of a small or unknown size may hold one themselves.
-        // But a proxy that checks what it passes on may name no size for the file either.
+        // But a proxy that checks what it passes on may name neither size nor type for the file either.
         const bool may_be_error_page =
-            is_doubtful && !resource.supports_ranges() && (size != 0 || pipe.is_page());
+            is_doubtful && !resource.supports_ranges() && (size != 0 || (pipe.is_page() && pipe.has_type()));
         is_content_outdated_ = !may_be_error_page || file_.get_file_size() < parameters_.small_size_limit;
     }
     pipes_.remove(&pipe);
