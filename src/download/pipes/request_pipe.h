@@ -39,6 +39,8 @@ protected:
 
     void set_connected();
     void take_answer(const file_answer& answer);
+    // Forgets the answer with its connection. The pipe then asks anew.
+    void drop_connection();
     // Replaces a connection that has become useless while the pipe had no use for it. Otherwise it fails.
     void lose_connection(const pipe_failure& failure);
 
@@ -71,7 +73,6 @@ private:
     void pass_on(range wanted);
     void end_body();
     void drop_answer();
-    void drop_connection();
 
     const bool is_ftp_;
     phase phase_ = phase::unconnected;

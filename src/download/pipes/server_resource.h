@@ -34,6 +34,7 @@ struct request_options {
     std::string cookie;
     std::string if_modified_since;
     std::string flash_version;
+    bool has_range = true; // false asks for the whole file
 };
 
 // What the hub has said of an origin. It is kept without effect.

@@ -9,6 +9,7 @@ std::string describe(const http_answer& answer) {
     if (const auto* const failure = std::get_if<pipe_failure>(&answer))
         return failure->is_final ? "final" : "passing";
     if (const auto* const moved = std::get_if<redirect_answer>(&answer)) return moved->target.to_string();
+    if (std::holds_alternative<sizeless_answer>(answer)) return "no size";
     const auto& [file, body] = std::get<file_answer>(answer);
     return std::to_string(file.size) + ' ' + (body ? range_queue(*body).to_short_string() : "nothing");
 }
@@ -29,13 +30,14 @@ TEST(http_answers, mean_what_status_and_range_say) {
         {{429}, "passing"},
         {{500}, "passing"},
 
-        {{206, 5}, "final"},
-        {{206, 5, "bytes 10-14/*"}, "final"},
-        {{206, 5, "bytes 10-14/99999999999999999999"}, "final"},
+        {{206, 5}, "no size"},
+        {{206, 5, "lines 10-14/20"}, "no size"},
+        {{206, 5, "bytes 10-14/*"}, "no size"},
+        {{206, 5, "bytes 10-14/99999999999999999999"}, "no size"},
+
         {{206, 5, "bytes 9-14/20"}, "final"},
         {{206, 5, "bytes 10-9/20"}, "final"},
         {{206, 5, "bytes */20"}, "final"},
-        {{206, 5, "lines 10-14/20"}, "final"},
         {{200, 5, "bytes 10-14/15"}, "final"},
         {{200, {}, "bytes 0-14/99"}, "final"},
         {{416}, "final"},

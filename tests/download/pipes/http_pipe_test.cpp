@@ -277,6 +277,19 @@ TEST_F(http_pipes, ask_again_when_the_server_sends_a_part_and_closes_unannounced
     EXPECT_THAT(asked(server), ElementsAre("0 bytes=0-", "1 bytes=150000-"));
 }
 
+TEST_F(http_pipes, ask_for_the_whole_file_if_a_part_names_no_size) {
+    const scripted_answer part = status_answer(206, "Content-Range: bytes 0-299999/*\r\n", file);
+    const scripted_http_server server([&](const received_request& request) {
+        return request.field("Range").empty() ? status_answer(200, "", file) : part;
+    });
+    EXPECT_EQ(fetch(server.url()), opening + "connecting connected request size=300000 first-data done");
+    expect_written({{0, file.size()}});
+    EXPECT_THAT(asked(server), ElementsAre("0 bytes=0-", "1 "));
+
+    const scripted_http_server stubborn(always(part));
+    EXPECT_THAT(fetch(stubborn.url()), EndsWith("given-up"));
+}
+
 TEST_F(http_pipes, take_no_bytes_after_a_body_for_the_next_answer) {
     const scripted_http_server server([](const received_request& request) {
         return scripted_answer{with_ranges(request).bytes +

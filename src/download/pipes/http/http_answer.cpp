@@ -46,7 +46,7 @@ http_answer interpret_whole(const http_head& head, bool is_ftp) {
 
 http_answer interpret_partial(const http_head& head, std::uint64_t position) {
     const auto [part, size] = parse_content_range(head.content_range);
-    if (!size) return pipe_failure::final("the partial answer names no size");
+    if (!size) return sizeless_answer();
     if (!part || part->pos() != position) return pipe_failure::final("the answer has another range");
     if (part->end() > *size) return pipe_failure::passing("the answer's range lies beyond its size");
     return make_file_answer(head, *size, part);

@@ -14,7 +14,10 @@ struct redirect_answer {
     plugin_support::url_record target;
 };
 
-using http_answer = std::variant<file_answer, redirect_answer, pipe_failure>;
+// A part of a file whose size the answer does not name.
+struct sizeless_answer {};
+
+using http_answer = std::variant<file_answer, redirect_answer, sizeless_answer, pipe_failure>;
 
 // Interprets the answer to a request for the bytes of `url` from `position` on.
 http_answer interpret_answer(const http_head& head, const plugin_support::url_record& url,

@@ -16,6 +16,7 @@ void http_pipe::ask(range wanted) {
     if (!request) return;
     answer_.emplace();
     requested_position_ = wanted.pos();
+    has_requested_range_ = resource().options.has_range;
     connection_->send(*request);
 }
 
@@ -34,7 +35,15 @@ void http_pipe::read_head() {
     const http_answer answer = interpret_answer(answer_->head(), url(), requested_position_);
     if (const auto* const failure = std::get_if<pipe_failure>(&answer)) return fail(*failure);
     if (const auto* const moved = std::get_if<redirect_answer>(&answer)) return redirect(moved->target);
+    if (std::holds_alternative<sizeless_answer>(answer)) return ask_for_whole_file();
     take_answer(std::get<file_answer>(answer));
+}
+
+// Nobody can tell where the file ends from parts that name no size.
+void http_pipe::ask_for_whole_file() {
+    if (!has_requested_range_) return fail(pipe_failure::final("the partial answer names no size"));
+    resource().options.has_range = false;
+    drop_connection();
 }
 
 std::string_view http_pipe::take_piece() {

@@ -20,10 +20,12 @@ private:
     bool release_answer(bool is_read) override;
 
     std::optional<std::string> make_request(const server_route& route, range wanted);
+    void ask_for_whole_file();
     void receive(const char* damage);
 
     std::optional<http_answer_reader> answer_;
     std::uint64_t requested_position_ = 0;
+    bool has_requested_range_ = false;
 };
 
 } // namespace ferrant

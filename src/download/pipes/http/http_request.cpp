@@ -72,7 +72,8 @@ std::optional<std::string> make_range_request(const server_resource& resource, c
     head.add("Accept", "*/*");
     head.add("Accept-Encoding", "identity");
     // Proxies are known to send the wrong part of a file from an FTP server.
-    if (url.protocol() != protocol_ftp) head.add("Range", range_value(wanted, resource.size()));
+    if (url.protocol() != protocol_ftp && options.has_range)
+        head.add("Range", range_value(wanted, resource.size()));
     head.add("Referer", resource.referrer().to_string_no_user());
     head.add("If-Modified-Since", options.if_modified_since);
     head.add("x-flash-version", options.flash_version);
