@@ -18,10 +18,13 @@ static_assert(sizeof(fixed_url_record) == 2072);
 struct IDownloadLibUtility : IUnknown {
     static constexpr guid iid = "{9A2A3830-B6E8-41F6-BF6C-6563477D04E9}"_guid;
 
+    // Returns the user's proxies. One for SOCKS takes the place of each that is missing.
     virtual HRESULT GetSystemProxy(proxy_record* http, proxy_record* ftp, proxy_record* https) = 0;
+    // The scheme has "://" at its end.
     virtual HRESULT IsSupportedProtocol(tagSTRING scheme) = 0;
     virtual HRESULT GetFileNameFromUrl(IStringSetter* name, tagSTRING url) = 0;
     virtual HRESULT ParseUrl(tagSTRING url, fixed_url_record* parsed) = 0;
     virtual HRESULT BuildUrl(IStringSetter* url, const fixed_url_record* parts) = 0;
+    // Sets the file of the message templates that IConnectInfo uses.
     virtual HRESULT LoadMessagePool(tagSTRING path) = 0;
 };

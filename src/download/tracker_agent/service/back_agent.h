@@ -6,6 +6,7 @@
 
 namespace corvale {
 
+// The tracker agent's service. Callers may keep it when the plug-in has unloaded.
 class CBackAgent final : public platform::com_object<IBackAgent>,
                          private plugin_support::CEventsRaiser<IBackAgentEvents> {
 public:

@@ -21,6 +21,7 @@ private:
     const server_address server_;
 };
 
+// Sends a sender's commands over TCP.
 class tcp_transport final : public command_transport, private cmd_tcp_handler {
 public:
     tcp_transport(server_address server, client& client)
