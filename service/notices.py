@@ -9,7 +9,7 @@ import time
 from dataclasses import dataclass
 
 import wire
-from wire import Reader, Refused, WireError, text
+from wire import Reader, Refused, WireError
 
 KEEP_ALIVE, LOG_OUT, NOTICE_ANSWER = 10, 11, 12
 KEEP_ALIVE_ANSWER, NOTICE = 110, 112

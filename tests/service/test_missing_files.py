@@ -9,8 +9,6 @@ from pathlib import Path
 from client import CHUNK, content_id, hash_of, split  # finds the service's modules
 from test_service import ADD, ServiceTest, added, removed
 
-from wire import Result
-
 
 class MissingFiles(ServiceTest):
     def setUp(self):

@@ -3,7 +3,6 @@
 #include "download/tasks/data_file/recording_channel.h"
 #include "download/tasks/engine/engine_states.h"
 #include "plugin_support/host_access/setting.h"
-#include "support/fast_clock.h"
 
 namespace ferrant {
 namespace {

@@ -11,7 +11,7 @@ namespace {
 constexpr std::uint32_t timer_stall = 304;
 constexpr std::uint32_t stall_period = 2'000;
 constexpr std::uint32_t longest_stall = 60'000;
-constexpr std::uint32_t most_doublings = 4;    // of that time, behind a proxy
+constexpr std::uint32_t max_doublings = 4;     // of that time, behind a proxy
 constexpr std::uint32_t longest_trust = 5'000; // in what is behind an HTTP proxy
 
 constexpr std::int32_t no_space_result = 10803;
@@ -113,7 +113,7 @@ void post_block_file_handler::on_timeout(std::uint32_t timer_id) {
     const std::uint32_t stalled = time_stalled();
     std::uint32_t patience = longest_stall;
     if (route().has_proxy())
-        patience = std::max(longest_stall << std::min(file_->retries, most_doublings),
+        patience = std::max(longest_stall << std::min(file_->retries, max_doublings),
                             platform::tick() - started_ - stalled);
     if (stalled >= patience) http_data_handler::on_timeout(timer_id);
 }
