@@ -23,7 +23,7 @@ struct [[gnu::packed]] task_info {
     std::uint32_t name_length;
     char name[1024]; // terminated
     std::int32_t has_cid;
-    std::uint64_t second_bytes;
+    std::uint64_t second_bytes; // as in ISubTask::GetByteTotals
 };
 static_assert(sizeof(task_info) == 1096);
 

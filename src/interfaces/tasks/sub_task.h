@@ -23,6 +23,7 @@ struct ISubTask : IUnknown {
     virtual HRESULT GetSpeed(std::uint32_t* download, std::uint32_t* upload) = 0; // bytes per second
     // Sets the proxy for the URLs of one url_protocol. The password ends with a zero byte.
     virtual HRESULT SetResourceSetting(std::uint32_t protocol, const proxy_record* proxy) = 0;
+    // `second` is a count that a peer module may keep for its clients. It stays 0 without one.
     virtual HRESULT GetByteTotals(std::uint64_t* received, std::uint64_t* second) = 0;
     // `kind` is an ITask::limit_kind.
     virtual HRESULT SetSpeedLimit(std::uint32_t kind, ISpeedLimit* limit) = 0;
@@ -63,7 +64,7 @@ struct [[gnu::packed]] sub_task_status {
     std::uint32_t reserved4[4];
     char text[1024]; // empty
     std::int32_t has_gcid;
-    std::uint64_t second_bytes;
+    std::uint64_t second_bytes; // as in GetByteTotals
 };
 static_assert(sizeof(sub_task_status) == 1096);
 

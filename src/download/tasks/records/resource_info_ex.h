@@ -18,7 +18,7 @@ struct resource_entry {
     std::int32_t state = p2sp_resource::IDLE;
     std::string url;
     std::uint64_t received_bytes = 0;
-    std::uint64_t second_bytes = 0;
+    std::uint64_t second_bytes = 0; // as in ISubTask::GetByteTotals
     std::uint32_t connection_peak = 0;
 };
 
