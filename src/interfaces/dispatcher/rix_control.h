@@ -28,6 +28,7 @@ struct IRixControl : IUnknown {
     virtual HRESULT SetBtFilePriorities(std::uint32_t count, const std::uint32_t* files) = 0;
 };
 
+// A second IID for the same methods.
 struct IRixControl2 : IRixControl {
     static constexpr guid iid = "{E14F8A10-8A22-4B71-8CDE-9EA19FE89249}"_guid;
 };

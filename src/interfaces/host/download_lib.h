@@ -41,6 +41,7 @@ struct IDownloadLib : IUnknown {
     virtual HRESULT SetAutoLoadDelay(tagSTRING library, std::int32_t milliseconds) = 0;
 };
 
+// A second IID for the same methods.
 struct IDownloadLib2 : IDownloadLib {
     static constexpr guid iid = "{39501754-2A34-4122-B285-14E06BBCACC3}"_guid;
 };
