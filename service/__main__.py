@@ -60,7 +60,7 @@ def main():
     database = Database(options.folder / "service.db")
     addresses = listening_addresses(options.address)
     users = None
-    if len(addresses) == 1:  # it has none in the network
+    if len(addresses) == 1 and not options.any_user:  # it has none in the network
         if local_users.can_tell():
             users = {os.geteuid(), 0}
         else:
@@ -108,6 +108,8 @@ def arguments():
     parser.add_argument("--udp-port", type=int, help="UDP port, likewise")
     parser.add_argument("--log", type=Path, help="a file for the log, which is bounded; without it, standard error")
     parser.add_argument("--quota", type=int, help="bytes that each account may hold; without it, those of the disk")
+    parser.add_argument("--any-user", action="store_true",
+                        help="serves all users of this machine, also without an address in the network; for tests")
     parser.add_argument("--switch", action="append", default=[], metavar="LINE", help="a switch for tests, see below")
     parser.add_argument("--may-switch", action="store_true",
                         help="lets clients replace the switches: POST them, one a line, to /switches")

@@ -4,8 +4,8 @@
 #include <stdexcept>
 
 storage_service::storage_service(const std::string& options)
-    : program_("/usr/bin/python3 -B " STORAGE_SERVICE " " + options + " " + folder_.native().string() +
-               "/files 2>" + folder_.native().string() + "/stderr") {
+    : program_("/usr/bin/python3 -B " STORAGE_SERVICE " --any-user " + options + " " +
+               folder_.native().string() + "/files 2>" + folder_.native().string() + "/stderr") {
     while (udp_port_ == 0) { // printed last
         const std::string line = program_.find_line("port_o=");
         if (line.empty()) throw std::runtime_error("the storage service did not start: " + protocol_errors());

@@ -5,7 +5,8 @@
 
 #include <cstdint>
 
-// Runs the storage service on an empty folder, for the lifetime of this object.
+// Runs the storage service on an empty folder, for the lifetime of this object. It serves all users of this
+// machine, because some tests reach it through a proxy that has one of its own.
 class storage_service {
 public:
     explicit storage_service(const std::string& options = {});
