@@ -84,15 +84,18 @@ void dirtraverse::scan_unwatched() {
     add({task::scan_unwatched, {}});
 }
 
+// One that still waits will see all that has happened so far, so it is not added again.
 void dirtraverse::add(job next) {
     {
         const std::lock_guard guard(lock_);
-        const auto is_same = [&](const job& queued) { return queued.what == next.what; };
-        const bool is_for_one_path = next.what == task::scan || next.what == task::check_access;
-        if (!is_for_one_path && std::ranges::any_of(jobs_, is_same)) return;
+        if (const auto same = waiting_.find({next.what, next.path}); same != waiting_.end()) {
+            same->second->is_renamed |= next.is_renamed;
+            return;
+        }
         if (next.what != task::scan_unwatched) ++pending_;
         if (next.what == task::scan_all) ++full_scans_;
-        jobs_.push_back(std::move(next));
+        job& added = jobs_.emplace_back(std::move(next));
+        waiting_.emplace(std::pair(added.what, std::u16string_view(added.path)), &added);
     }
     platform::set_event(wake_.get());
 }
@@ -100,6 +103,7 @@ void dirtraverse::add(job next) {
 std::optional<dirtraverse::job> dirtraverse::next_job() {
     const std::lock_guard guard(lock_);
     if (jobs_.empty()) return std::nullopt;
+    waiting_.erase({jobs_.front().what, jobs_.front().path});
     job next = std::move(jobs_.front());
     jobs_.pop_front();
     return next;

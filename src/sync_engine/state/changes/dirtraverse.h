@@ -9,6 +9,7 @@
 
 #include <atomic>
 #include <deque>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -108,8 +109,9 @@ private:
     platform::folder_watch& watch_;
     scan_listener& listener_;
 
-    std::mutex lock_; // of the next one
+    std::mutex lock_; // of the next two
     std::deque<job> jobs_;
+    std::map<std::pair<task, std::u16string_view>, job*> waiting_; // the same ones, each path once for a task
     const platform::unique_handle wake_ = platform::create_event(platform::reset::automatic);
     std::atomic<std::size_t> pending_ = 0;
     std::atomic<std::size_t> full_scans_ = 0;
