@@ -25,13 +25,15 @@ bool guarded_folder::create_folders(const file_path& path) {
         return false;
     }
     if (!create_folders(path.dir_name()) || !is_present()) return false;
-    if (!platform::create_directory(path.utf8())) {
+    const bool is_cache_folder = path.base_name().text() == cache_folder_name;
+    using enum platform::folder_access;
+    if (!platform::create_directory(path.utf8(), is_cache_folder ? owner_only : normal)) {
         const std::uint32_t error = platform::last_error();
         if (file_util::directory_exists(path)) return true;
         platform::set_last_error(error);
         return false;
     }
-    if (path.base_name().text() == cache_folder_name) make_private(path.utf8());
+    if (is_cache_folder) make_private(path.utf8());
     note_change(path);
     return true;
 }

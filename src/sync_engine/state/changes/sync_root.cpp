@@ -97,7 +97,7 @@ std::optional<platform::file_info> sync_root::find_cache_folder() const {
 
 bool sync_root::make_cache_folder() const {
     const std::string cache = cache_path();
-    if (!platform::create_directory(cache)) return false;
+    if (!platform::create_directory(cache, platform::folder_access::owner_only)) return false;
     make_private(cache);
     return true;
 }
