@@ -3,6 +3,7 @@
 #include "platform/files/file_info.h"
 #include "platform/files/internal/file_access.h"
 #include "platform/files/internal/file_copy.h"
+#include "platform/files/internal/native_place.h"
 #include "platform/files/path.h"
 #include "platform/internal/descriptor.h"
 #include "platform/internal/errno_table.h"
@@ -124,12 +125,33 @@ bool restrict_to_owner(std::string_view path) {
     if (!native) return false;
     struct stat status;
     if (stat(native->c_str(), &status) != 0) return fail_with_file_error();
-    if (S_ISDIR(status.st_mode) && acl_delete_def_file(native->c_str()) != 0 && errno != EOPNOTSUPP)
-        return fail_with_file_error();
+    if (S_ISDIR(status.st_mode)) {
+        const access_list passed_on = read_list(*native, ACL_TYPE_DEFAULT);
+        const bool has_none = passed_on ? acl_entries(passed_on.get()) == 0 : errno == EOPNOTSUPP;
+        if (!has_none && acl_delete_def_file(native->c_str()) != 0) return fail_with_file_error();
+    }
     // The group's bits are also the mask of an access control list, so its entries lose their rights too.
     constexpr mode_t others = S_ISGID | 077;
     return (status.st_mode & others) == 0 || chmod(native->c_str(), status.st_mode & 07777 & ~others) == 0 ||
            fail_with_file_error();
+}
+
+// A server may show numbers of its own for the owners. Then it tells whose the folder is by letting him set
+// its permissions; root may do that with any.
+bool is_own_folder(std::string_view path, std::string_view other) {
+    const auto place = locate(path);
+    const auto known = native_path(other);
+    if (!place || !known) return false;
+    if (!place->exists()) return report(file_not_found);
+    if (!S_ISDIR(place->status().stx_mode)) return report(access_denied);
+    struct stat status;
+    if (stat(known->c_str(), &status) != 0) return fail_with_file_error();
+    const uid_t owner = place->status().stx_uid, user = geteuid();
+    if (owner == user || owner == status.st_uid) return true;
+    const unique_descriptor folder(
+        openat(place->folder(), place->name(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    return (user != 0 && folder && fchmod(folder.get(), place->status().stx_mode & 07777) == 0) ||
+           report(access_denied);
 }
 
 bool copy_permissions(std::string_view from, std::string_view to) {

@@ -15,6 +15,10 @@ bool grant_full_access(std::string_view path);
 // folder gets neither its group nor an access control list. Returns false on failure.
 bool restrict_to_owner(std::string_view path);
 
+// Returns true if this is a folder, and no link to one, that belongs to this user or to the owner of another
+// folder. Fails with access_denied if it is somebody else's or no folder.
+bool is_own_folder(std::string_view path, std::string_view other);
+
 // Gives a file or folder the group of another and its permissions, with its access control list. Nobody gets
 // more than before: where the list or the group cannot be kept, their rights go to nobody else, and a program
 // does not keep the right to run as its owner. Returns false on failure.

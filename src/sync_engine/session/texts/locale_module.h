@@ -63,6 +63,7 @@ enum class text_id : std::uint32_t {
     not_removed = 378,
     before_other_count = 379,
     after_other_count = 380,
+    cache_name_taken = 381,
 
     conflict_mark = 301,
 };

@@ -1,12 +1,12 @@
 #include "sync_engine/state/cache/guarded_folder.h"
 
 #include "platform/error.h"
+#include "platform/files/access.h"
 #include "platform/files/directory.h"
 #include "platform/files/file.h"
 #include "plugin_support/framework_client/frame_thread.h"
 #include "sync_engine/base/files/file_util.h"
 #include "sync_engine/state/account_files.h"
-#include "sync_engine/state/paths/path_filter.h"
 #include "sync_engine/state/paths/server_path.h"
 
 namespace halvesta {
@@ -19,7 +19,7 @@ bool guarded_folder::is_present() const {
 }
 
 bool guarded_folder::create_folders(const file_path& path) {
-    if (file_util::directory_exists(path)) return is_present();
+    if (file_util::directory_exists(path)) return is_present() && may_use(path);
     if (!holds(path)) { // the root itself is missing
         platform::set_last_error(platform::path_not_found);
         return false;
@@ -29,12 +29,21 @@ bool guarded_folder::create_folders(const file_path& path) {
     using enum platform::folder_access;
     if (!platform::create_directory(path.utf8(), is_cache_folder ? owner_only : normal)) {
         const std::uint32_t error = platform::last_error();
-        if (file_util::directory_exists(path)) return true;
+        if (file_util::directory_exists(path)) return may_use(path);
         platform::set_last_error(error);
         return false;
     }
     if (is_cache_folder) make_private(path.utf8());
     note_change(path);
+    return true;
+}
+
+bool guarded_folder::may_use(const file_path& folder) const {
+    const bool is_cache_folder = folder == cache_folder();
+    if (!is_cache_folder && !cache_folder().is_parent_of(folder)) return true;
+    if (!platform::is_own_folder(folder.utf8(), folder_.root().utf8())) return false;
+    if (!is_cache_folder) return may_use(folder.dir_name());
+    platform::restrict_to_owner(folder.utf8()); // which some file systems cannot do
     return true;
 }
 
@@ -86,8 +95,7 @@ bool guarded_folder::is_flushed(std::u16string_view path) const {
 // its other end.
 void guarded_folder::note_change(const file_path& path) {
     vorhelm_assert(plugin_support::in_frame_thread());
-    const file_path cache = folder_.root().append(cache_folder_name);
-    if (cache.is_parent_of(path)) return;
+    if (cache_folder().is_parent_of(path)) return;
     const std::u16string changed = folder_.to_server_path(path);
     unflushed_[std::u16string(parent_path(changed))].insert(changed);
 }

@@ -2,6 +2,7 @@
 
 #include "platform/files/file.h"
 #include "sync_engine/state/file_errors.h"
+#include "sync_engine/state/paths/path_filter.h"
 #include "sync_engine/state/paths/sync_folder.h"
 
 #include <functional>
@@ -29,8 +30,12 @@ public:
     bool is_present() const;
 
     // Creates a folder below the root, and its missing parents, which must not lie below a link. Returns true
-    // if the folder exists afterwards.
+    // if the folder exists afterwards, and may_use() it.
     bool create_folders(const file_path& path);
+    // Returns false for the cache folder, or a folder in it, if somebody else could read what lies there:
+    // only the user's own counts, or what belongs to the owner of the root. Others may have put it in place
+    // of the engine's, and even one of the user's that is open to them, so they lose their access.
+    bool may_use(const file_path& folder) const;
     // Removes an empty folder.
     bool remove_folder(const file_path& path);
     // Moves a file or folder. An existing target is never replaced, and fails with already_exists.
@@ -49,6 +54,7 @@ public:
 
 private:
     bool holds(const file_path& path) const { return folder_.root().is_parent_of(path); }
+    file_path cache_folder() const { return folder_.root().append(cache_folder_name); }
 
     const sync_folder& folder_;
     const std::function<bool()> is_root_present_;

@@ -1,6 +1,7 @@
 #include "sync_engine/state/changes/file_change_transaction.h"
 
 #include "plugin_support/base/assertion.h"
+#include "sync_engine/state/paths/path_filter.h"
 
 #include <algorithm>
 #include <functional>
@@ -119,6 +120,7 @@ bool file_change_transaction::is_every_change_carried_on() const {
 void file_change_transaction::update_root() {
     if (!database_.is_open()) return;
     const sync_root::finding found = root_.check(root_state_ == root_state::unseen);
+    report_cache_folder();
     const bool is_taken = found == sync_root::finding::taken;
     if (is_taken) drop_unstored_nodes();
     const bool is_present = found != sync_root::finding::missing;
@@ -148,6 +150,15 @@ void file_change_transaction::report_root() {
         listener_.on_root_changed();
         if (is_missing) notices_.notify(text_id::root_missing, u"/");
     });
+}
+
+// Without the cache folder nothing can be downloaded, replaced or removed here.
+void file_change_transaction::report_cache_folder() {
+    const std::u16string path = u'/' + std::u16string(cache_folder_name);
+    if (root_.is_cache_name_taken())
+        notices_.notify(text_id::cache_name_taken, path);
+    else
+        notices_.forget(text_id::cache_name_taken, path);
 }
 
 void file_change_transaction::start_scan() {

@@ -85,6 +85,7 @@ private:
     void doubt_root();
     bool is_root_unwatched();
     void report_root();
+    void report_cache_folder();
     void start_scan();
     bool is_loaded() const { return stage_ >= stage::first_scan; }
     void drop_unstored_nodes();

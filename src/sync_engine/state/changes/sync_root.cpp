@@ -1,5 +1,6 @@
 #include "sync_engine/state/changes/sync_root.h"
 
+#include "platform/files/access.h"
 #include "platform/files/directory.h"
 #include "sync_engine/state/account_files.h"
 #include "sync_engine/state/file_errors.h"
@@ -49,6 +50,10 @@ void sync_root::close_cache_folder() {
     if (found && find_cache_folder()) keep_current(found->times);
 }
 
+bool sync_root::is_cache_name_taken() const {
+    return platform::get_file_info(cache_path()) && !find_cache_folder();
+}
+
 std::optional<sync_root::sight> sync_root::look() const {
     const std::string root = folder_.root().utf8();
     const auto info = platform::get_file_info(root);
@@ -91,7 +96,7 @@ std::string sync_root::cache_path() const {
 
 std::optional<platform::file_info> sync_root::find_cache_folder() const {
     auto info = platform::get_file_info(cache_path());
-    if (info && (!info->is_directory() || info->is_link())) info.reset();
+    if (info && !platform::is_own_folder(cache_path(), folder_.root().utf8())) info.reset();
     return info;
 }
 
@@ -105,9 +110,10 @@ bool sync_root::make_cache_folder() const {
 // The times are read after the first write, since that changes them on an overlay file system.
 bool sync_root::take() {
     if (!find_cache_folder() && !make_cache_folder()) {
-        log_file_error("create", cache_path());
+        failures_.note_failure(last_error_text());
         return false;
     }
+    failures_.note_success();
     const auto found = look();
     return found && database_.set_root_times(found->times);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/files/file_info.h"
+#include "plugin_support/base/failure_log.h"
 #include "sync_engine/state/paths/sync_folder.h"
 #include "sync_engine/state/stores/sync_database.h"
 
@@ -18,7 +19,9 @@ namespace halvesta {
 // - by the presence of the cache folder alone, if it was taken where the file system tells neither time, and
 //   still tells none. A time that is told never matches one that was not.
 //
-// An encrypted folder whose key is missing is never known, since none of its names can be found.
+// An encrypted folder whose key is missing is never known, since none of its names can be found. A cache
+// folder counts only if it belongs to the user or to the owner of the root: others may be able to put one
+// there.
 class sync_root {
 public:
     enum class finding {
@@ -37,6 +40,8 @@ public:
     // Closes the cache folder to all other users, if the root is known. It holds old versions of files from
     // folders that they may not enter, and earlier versions of this program left it open.
     void close_cache_folder();
+    // Returns true if something else has the cache folder's name, so that it cannot be made.
+    bool is_cache_name_taken() const;
 
 private:
     // A folder at the root's path whose names can be found.
@@ -56,6 +61,7 @@ private:
 
     const sync_folder& folder_;
     SyncDatabase& database_;
+    plugin_support::failure_log failures_{"making the cache folder"};
 };
 
 } // namespace halvesta

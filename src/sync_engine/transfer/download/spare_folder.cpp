@@ -16,11 +16,8 @@ file_path spare_folder::path() const {
 }
 
 bool spare_folder::prepare() {
-    const std::string folder = path().utf8();
-    auto info = platform::get_file_info(folder);
-    if (!info && root_.create_folders(path())) info = platform::get_file_info(folder);
-    if (!info) return false;
-    if (info->is_directory() && !is_left_out(*info)) return root_.is_present();
+    const auto info = platform::get_file_info(path().utf8());
+    if (!info || !is_left_out(*info)) return root_.create_folders(path());
     platform::set_last_error(platform::already_exists);
     return false;
 }

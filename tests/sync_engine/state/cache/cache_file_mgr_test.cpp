@@ -1,6 +1,7 @@
 #include "sync_engine/state/cache/cache_file_mgr.h"
 
 #include "framework/loaded_frame.h"
+#include "platform/error.h"
 #include "platform/files/volume.h"
 #include "plugin_support/com/module_frame.h"
 #include "support/enforced_permissions.h"
@@ -70,6 +71,34 @@ TEST_F(cache_file_mgr_test, replaces_no_copy_and_cuts_long_names_between_charact
     std::set<std::string> contents;
     for (const fs::path& kept : in.kept()) contents.insert(content_on_disk(kept));
     EXPECT_EQ(contents.size(), count);
+}
+
+// Others may be able to put a folder there, in which they could read what is kept.
+TEST_F(cache_file_mgr_test, uses_no_folder_of_another_user) {
+    constexpr uid_t stranger = 4711;
+    const fs::path cache = in.disk / ".norvek.cache";
+    EXPECT_NE(keep("a", "a", content_id(1)), "");
+    for (const fs::path& folder : {cache, cache / ".delete"}) {
+        if (chown(folder.c_str(), stranger, -1) != 0) GTEST_SKIP() << "giving folders to others needs root";
+        EXPECT_EQ(keep("b", "b", content_id(2)), "") << folder;
+        EXPECT_EQ(platform::last_error(), platform::access_denied);
+        EXPECT_TRUE(in.cache.cache_path_of(content_id(1)).empty());
+        ASSERT_EQ(chown(folder.c_str(), getuid(), -1), 0);
+    }
+    // On some volumes all files belong to somebody else.
+    for (const fs::path& folder : {in.disk, cache, cache / ".delete"})
+        ASSERT_EQ(chown(folder.c_str(), stranger, -1), 0);
+    fs::permissions(cache, fs::perms::all);
+    EXPECT_NE(keep("b", "b", content_id(2)), "");
+    EXPECT_EQ(fs::status(cache).permissions(), fs::perms::owner_all);
+}
+
+TEST_F(cache_file_mgr_test, keeps_nothing_behind_a_link) {
+    const fs::path elsewhere = scratch.native() / "elsewhere";
+    fs::create_directory(elsewhere);
+    fs::create_directory_symlink(elsewhere, in.disk / ".norvek.cache");
+    EXPECT_EQ(keep("a", "a", content_id(1)), "");
+    EXPECT_TRUE(fs::is_empty(elsewhere));
 }
 
 TEST_F(cache_file_mgr_test, keeps_copies_for_thirty_days_of_the_calendar) {

@@ -4,6 +4,8 @@
 #include "sync_engine/state/changes/watched_folder.h"
 #include "sync_engine/state/stores/store_files.h"
 
+#include <sys/stat.h>
+
 namespace halvesta {
 namespace {
 
@@ -102,6 +104,19 @@ TEST_P(sync_roots, keep_others_out_of_their_cache_folder) {
     EXPECT_EQ(fs::status(cache()).permissions(), closed);
     EXPECT_EQ(root_.check(true), finding::known);
     EXPECT_EQ(folder_.database().get_root_times(), times);
+}
+
+TEST_P(sync_roots, are_not_known_by_the_cache_folder_of_another_user) {
+    constexpr uid_t stranger = 4711;
+    struct stat status{};
+    if (chown(cache().c_str(), stranger, -1) != 0 || stat(cache().c_str(), &status) != 0 ||
+        status.st_uid != stranger)
+        GTEST_SKIP() << "its owner cannot be changed here";
+    EXPECT_TRUE(root_.is_cache_name_taken());
+    EXPECT_EQ(root_.check(true), has_times_ ? finding::known : finding::missing);
+    EXPECT_FALSE(folder_.database().is_journal_empty());
+    fs::remove(cache());
+    EXPECT_FALSE(root_.is_cache_name_taken());
 }
 
 INSTANTIATE_TEST_SUITE_P(volumes, sync_roots, testing::Values("tmpfs", "ramfs", "ntfs"),
