@@ -1,10 +1,12 @@
 """The icons that the file manager draws on files."""
 
+import shutil
 import struct
 
 from edits import make_tree, write
 from icon_pipe import ASK_STATE, ERROR_REPLY, IconPipe
 from sync_test import SyncTest, main
+from team import TeamTest
 from test_left_out import AS_ORDINARY_USER, make_socket
 
 NONE, SYNCING, SYNCED, ERROR = range(4)
@@ -62,6 +64,22 @@ class Icons(SyncTest):
                         struct.pack("<BI", ASK_STATE, 4096), bytes(5000)):
             with self.subTest(request[:5]):
                 self.assertEqual(self.pipe.ask(request), ERROR_REPLY)
+
+
+class RefusedRemoval(TeamTest):
+    options = {"through": AS_ORDINARY_USER}
+
+    def test_shows_an_error(self):
+        folder = self.other.folder / "read-only"
+        write(folder / "a")
+        self.team.rest()
+        folder.chmod(0o555)
+        shutil.rmtree(self.one.folder / folder.name)
+        pipe = self.closed_later(IconPipe(self.other.computer))
+        self.other.wait_for(lambda _: pipe.state(folder) == pipe.state(folder / "a") == ERROR)
+        folder.chmod(0o755)
+        self.team.rest()
+        self.assertEqual(self.team.expect_equal(), {})
 
 
 if __name__ == "__main__":

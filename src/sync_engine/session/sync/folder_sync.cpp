@@ -22,7 +22,8 @@ folder_sync::folder_sync(const file_path& root, const context& engine, listener&
           folder_, [this] { return is_root_present(); },
           [this](const std::u16string& folder) { problems_.notify(text_id::unreadable, folder); }),
       cache_(root_), clearer_(root_, cache_, engine.locale),
-      remote_(engine.stores.database, root_, clearer_, state_, engine.notices, problems_, *this),
+      remote_(engine.stores.database, root_, clearer_, state_, engine.icons, engine.notices, problems_,
+              *this),
       downloads_({engine.http, engine.stores.database, state_, root_, cache_, clearer_, engine.icons}, *this),
       changes_(folder_, engine.stores.database, state_, problems_, *this, engine.ping_period) {}
 

@@ -37,9 +37,9 @@ pending_details held_after(const server_change& change) {
 }
 
 remote_changes::remote_changes(SyncDatabase& database, guarded_folder& root, path_clearer& clearer,
-                               sync_state& state, user_notices& notices, problem_notices& problems,
-                               listener& owner)
-    : database_(database), root_(root), clearer_(clearer), state_(state), notices_(notices),
+                               sync_state& state, icon_listener& icons, user_notices& notices,
+                               problem_notices& problems, listener& owner)
+    : database_(database), root_(root), clearer_(clearer), state_(state), icons_(icons), notices_(notices),
       problems_(problems), owner_(owner) {}
 
 void remote_changes::start() {
@@ -202,11 +202,16 @@ clear_result remote_changes::remove_from_disk(const file_node& node) {
 }
 
 // Names the uppermost folder that the service has removed with the path: what is left in it is in the way.
+// All of them show that they have failed.
 void remote_changes::report_refusal(const file_node& node) {
     const file_node* top = &node;
+    std::vector<icon_listener::path_state> left;
     for (const file_node* at = top; at && at->server.state == server_state::removed;
-         at = state_.tree().parent_of(*at))
+         at = state_.tree().parent_of(*at)) {
+        left.emplace_back(at->path, file_state::failed);
         top = at;
+    }
+    icons_.set_states(std::move(left));
     problems_.notify(text_id::not_removed, top->path);
 }
 

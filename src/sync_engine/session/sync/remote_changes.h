@@ -34,7 +34,7 @@ public:
     };
 
     remote_changes(SyncDatabase& database, guarded_folder& root, path_clearer& clearer, sync_state& state,
-                   user_notices& notices, problem_notices& problems, listener& owner);
+                   icon_listener& icons, user_notices& notices, problem_notices& problems, listener& owner);
 
     // Begins to work through the paths, or goes on after a pause.
     void start();
@@ -77,6 +77,7 @@ private:
     guarded_folder& root_;
     path_clearer& clearer_;
     sync_state& state_;
+    icon_listener& icons_;
     user_notices& notices_;
     problem_notices& problems_;
     listener& owner_;
