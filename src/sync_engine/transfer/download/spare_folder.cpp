@@ -7,9 +7,23 @@
 #include "sync_engine/state/changes/disk_view.h"
 #include "sync_engine/state/paths/path_filter.h"
 
+#include <algorithm>
 #include <unordered_set>
 
 namespace halvesta {
+namespace {
+
+constexpr std::size_t id_length = 40;
+
+// Returns true for the names of what the engine leaves here: downloads, copies, and unfinished ones.
+bool is_spare_name(std::string_view name) {
+    constexpr std::string_view copy = "copy", digits = "0123456789", hex_digits = "0123456789abcdef";
+    if (name.starts_with(copy)) return name.find_first_not_of(digits, copy.size()) == name.npos;
+    return name.starts_with("~norvek") ||
+           std::min(name.find_first_not_of(hex_digits), name.size()) >= id_length;
+}
+
+} // namespace
 
 file_path spare_folder::path() const {
     return root_.folder().root().append(cache_folder_name);
@@ -43,8 +57,9 @@ bool spare_folder::delete_others(const std::vector<std::string>& gcids, const st
     bool is_clean = true;
     for (const platform::directory_entry& entry : *listing) {
         const std::string name(entry.name);
+        // It may be a folder of the user's that somebody has given this name.
+        if (!is_spare_name(name)) continue;
         if (entry.info.is_directory() || is_left_out(entry.info) || needed.contains(name)) continue;
-        constexpr std::size_t id_length = 40;
         if (needed.contains(name.substr(0, id_length))) continue;
         if (name.starts_with('~') && !needed.empty()) continue; // a copy that is being made
         is_clean = false;

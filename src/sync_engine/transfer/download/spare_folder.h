@@ -21,8 +21,8 @@ public:
     // Returns a path that was never returned before in this run.
     file_path new_copy_path();
 
-    // Deletes the plain files in it, but those that belong to these contents or are one of these files.
-    // Returns true if there was nothing to delete.
+    // Deletes what the engine has left in it, but the files that belong to these contents or are one of these
+    // files. Returns true if there was nothing to delete.
     bool delete_others(const std::vector<std::string>& gcids, const std::vector<file_path>& files);
 
 private:

@@ -616,13 +616,16 @@ TEST(download_task_manager, pauses_and_drops_what_the_service_has_changed_again)
     EXPECT_THAT(rig.folder.names(), IsEmpty());
     EXPECT_EQ(rig.downloads(), 1);
 
+    std::ofstream(rig.folder.disk / ".norvek.cache/copy of a letter") << "the user's";
     rig.run([&] { rig.manager().cancel_path(rig.node("/a")->key); });
     rig.announce({{"/b", "two"}});
     rig.start();
     rig.next("downloaded 2");
     EXPECT_EQ(rig.on_disk("/a") + rig.on_disk("/b") + rig.on_disk("/c"), "-twoone");
-    // Nothing stays in the engine's folder.
-    while (names_on_disk(rig.folder.disk / ".norvek.cache").size() > 0) rig.pass(1000);
+    // Nothing of its own stays in the engine's folder.
+    const std::filesystem::path cache = rig.folder.disk / ".norvek.cache";
+    while (names_on_disk(cache).size() > 1) rig.pass(1000);
+    EXPECT_THAT(names_on_disk(cache), testing::ElementsAre("copy of a letter"));
 }
 
 } // namespace
