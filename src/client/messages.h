@@ -7,12 +7,11 @@
 namespace client {
 
 enum window_message_number : std::uint32_t {
-    login_page_result = 1124,   // second: a sync_result; for the open log-in page or failure dialog
-    sync_result_message = 1125, // second: a sync_result
-    status_message = 1126,      // record: StatusRecord
-    file_notice_message = 1128, // record: notice_record
-    sync_folder_missing = 1129, // the stored folder does not exist
-    auth_code_message = 1130,
+    login_page_result = 1124,       // second: a sync_result; for the open log-in page or failure dialog
+    sync_result_message = 1125,     // second: a sync_result
+    status_message = 1126,          // record: StatusRecord
+    file_notice_message = 1128,     // record: notice_record
+    sync_folder_missing = 1129,     // the stored folder does not exist
     path_changed_message = 1131,    // record: the path, a std::string
     notice_clicked = 1132,          // first: 1 for the notice that stays until it is closed, else 0
     register_result_message = 1133, // second: a register_result; for the open registration page

@@ -55,14 +55,6 @@ HRESULT SyncObserver::OnFileNotice(notice_kind kind, std::int32_t reserved, cons
     });
 }
 
-HRESULT SyncObserver::OnAuthCode(auth_result, std::uint32_t session_length, const char* session_id,
-                                 std::uint64_t user_id, std::uint32_t code_length, const char* code) {
-    return catch_bad_alloc([&] {
-        AuthCodeInfo.set({{session_id, session_length}, {code, code_length}, user_id});
-        post_window_message(MainWindowHandle, {.number = auth_code_message});
-    });
-}
-
 HRESULT SyncObserver::OnTransferState(std::int32_t active, const char16_t* text, std::uint32_t display,
                                       std::int32_t, std::int32_t) {
     return catch_bad_alloc([&] { TransferState.set({active != 0, text_of(text), display}); });

@@ -32,10 +32,6 @@ struct notice_record {
     static constexpr std::int32_t cannot_sync = 9;
     static constexpr std::int32_t from_outside = 102;
 };
-struct auth_code_info {
-    std::string session_id, code;
-    std::uint64_t user_id = 0;
-};
 struct transfer_state {
     bool active = false;
     std::string text;
@@ -77,7 +73,6 @@ public:
     shared_record<sync_result_record> LastSyncResult;
     shared_record<StatusRecord> LastStatus;
     shared_record<space_info> SpaceInfo;
-    shared_record<auth_code_info> AuthCodeInfo;
     shared_record<transfer_state> TransferState;
     shared_record<std::string> NotifyText;
 
@@ -86,8 +81,10 @@ public:
     HRESULT OnSpaceInfo(std::uint64_t used, std::uint64_t total) override;
     HRESULT OnFileNotice(notice_kind kind, std::int32_t reserved, const char16_t* title,
                          const char16_t* message, const char16_t* path) override;
-    HRESULT OnAuthCode(auth_result result, std::uint32_t session_length, const char* session_id,
-                       std::uint64_t user_id, std::uint32_t code_length, const char* code) override;
+    HRESULT OnAuthCode(auth_result, std::uint32_t, const char*, std::uint64_t, std::uint32_t,
+                       const char*) override {
+        return S_OK; // the program never asks for one
+    }
     HRESULT OnTransferState(std::int32_t active, const char16_t* text, std::uint32_t display,
                             std::int32_t reserved1, std::int32_t reserved2) override;
     HRESULT OnPathChanged(const char16_t* path) override;

@@ -8,6 +8,7 @@
 #include "client/start/start_failure.h"
 #include "client/text/conversions.h"
 #include "client/text/locale.h"
+#include "client/window/web_pages.h"
 #include "interfaces/desktop/main_window.h"
 #include "platform/text/text.h"
 #include "platform/threads/clock.h"
@@ -24,17 +25,6 @@ enum : std::uint32_t { exit_question = 216, connecting = 273 };
 } // namespace text_id
 
 constexpr std::uint32_t guide_delay = 5000;
-
-struct page_command {
-    menu_command command;
-    std::string_view page;
-};
-
-// Pages that open as the logged-in user.
-constexpr page_command page_commands[] = {
-    {menu_command::web_site, "login"}, {menu_command::account, "verifyEmail"}, {menu_command::tasks, "task "},
-    {menu_command::forum, "bbs_pc"},   {menu_command::invite, "invite"},
-};
 
 // Returns the UTF-16 text that another program has sent: at most 64 KiB, up to a zero.
 QString copied_text(std::string_view bytes) {
@@ -65,11 +55,10 @@ QString first_tip() {
 } // namespace
 
 CQuickmereDlg::CQuickmereDlg(program& owner)
-    : program_(owner), pages_(owner), notices_(owner, pages_), login_(owner),
-      menu_([this] { return describe_menu(); }), icon_(menu_),
-      window_(
-          platform::create_window(main_window_name, main_window_name,
-                                  [this](const platform::window_message& message) { on_message(message); })) {
+    : program_(owner), notices_(owner), login_(owner), menu_([this] { return describe_menu(); }),
+      icon_(menu_), window_(platform::create_window(
+                        main_window_name, main_window_name,
+                        [this](const platform::window_message& message) { on_message(message); })) {
     if (!window_) throw start_failure("its folder for data cannot be written");
     program_.observer->MainWindowHandle = window_.get();
     space_writer_.setMaxThreadCount(1);
@@ -109,7 +98,6 @@ void CQuickmereDlg::on_message(const platform::window_message& message) {
     case sync_folder_missing:
         if (!dialogs_.is_user_logging_in()) dialogs_.open_missing_folder();
         return;
-    case auth_code_message: return pages_.OnAuthCode();
     case path_changed_message:
         if (const auto* const path = std::any_cast<std::string>(&message.record))
             changed_icons_.NotifyShellAttributesUpToRoot(program_.CurrentSyncFolder, *path);
@@ -138,18 +126,20 @@ void CQuickmereDlg::on_copied_data(const platform::window_message& message) {
 }
 
 void CQuickmereDlg::on_command(menu_command command) {
-    for (const page_command& known : page_commands)
-        if (known.command == command) pages_.open_logged_in(known.page);
     switch (command) {
     case menu_command::open_folder: return open_folder(program_.CurrentSyncFolder);
-    case menu_command::web_site: ++program_.statistics.count.web_space_opened; return;
-    case menu_command::help: ++program_.statistics.count.help_opened; return pages_.open("help");
+    case menu_command::web_site: ++program_.statistics.count.web_space_opened; return open_web_page("login");
+    case menu_command::account: return open_web_page("verifyEmail");
+    case menu_command::tasks: return open_web_page("task ");
+    case menu_command::forum: return open_web_page("bbs_pc");
+    case menu_command::invite: return open_web_page("invite");
+    case menu_command::help: ++program_.statistics.count.help_opened; return open_web_page("help");
     case menu_command::transfers: return dialogs_.open_transfers();
     case menu_command::options: return dialogs_.open_options();
     case menu_command::about: return dialogs_.open_about();
     case menu_command::pause: return toggle_pause();
     case menu_command::exit: return ask_to_exit();
-    default: return; // greyed, or a page
+    default: return; // greyed
     }
 }
 

@@ -5,7 +5,6 @@
 #include "client/window/automatic_login.h"
 #include "client/window/dialogs.h"
 #include "client/window/user_notices.h"
-#include "client/window/web_pages.h"
 #include "platform/ipc/window.h"
 
 #include <QMessageBox>
@@ -52,7 +51,6 @@ private:
     void ExitProgram(exit_code code);
 
     program& program_;
-    web_pages pages_;
     user_notices notices_;
     automatic_login login_;
     program_dialogs dialogs_{program_, login_};

@@ -3,6 +3,7 @@
 #include "client/shell/shell_integration.h"
 #include "client/text/conversions.h"
 #include "client/text/locale.h"
+#include "client/window/web_pages.h"
 
 namespace client {
 namespace {
@@ -56,15 +57,15 @@ void user_notices::show_message(const QString& text) {
 }
 
 void user_notices::OnNotifyClicked(bool stays) const {
-    if (stays) return pages_.open("nospace");
+    if (stays) return open_web_page("nospace");
     if (passing_.value != 0) return;
     switch (passing_.kind) {
     case 0:
     case 1:
     case number(notice_kind::file_downloaded):
     case number(notice_kind::files_downloaded): return open_and_select(passing_.path);
-    case notice_record::cannot_sync: return pages_.open("dirfail");
-    case notice_record::from_outside: return pages_.open_forum();
+    case notice_record::cannot_sync: return open_web_page("dirfail");
+    case notice_record::from_outside: return open_forum();
     }
 }
 

@@ -1,14 +1,13 @@
 #pragma once
 
 #include "client/program.h"
-#include "client/window/web_pages.h"
 
 namespace client {
 
 // Words the notices that the main window shows, and does what a click on one stands for.
 class user_notices {
 public:
-    user_notices(program& owner, const web_pages& pages) : program_(owner), pages_(pages) {}
+    explicit user_notices(program& owner) : program_(owner) {}
 
     void OnFileNotice(const notice_record& notice);
     void on_notify_text(); // shows NotifyText: what cannot be synced
@@ -22,7 +21,6 @@ private:
     void show(const QString& title, const QString& body, notice_record notice);
 
     program& program_;
-    const web_pages& pages_;
     notice_record passing_; // the last one that does not stay
 };
 

@@ -1,6 +1,5 @@
 #include "client/window/web_pages.h"
 
-#include "client/account/data_files.h"
 #include "client/shell/shell_integration.h"
 #include "client/text/conversions.h"
 #include "plugin_support/com/plugin_object.h"
@@ -19,38 +18,15 @@ std::string web_site() {
     return "http://" + host + (port == 80 ? "" : ":" + std::to_string(port));
 }
 
-// Makes a value safe in a query, whatever characters it has.
-std::string encode(std::string_view value) {
-    return QUrl::toPercentEncoding(to_qstring(value)).toStdString();
-}
-
-std::string jump_page(std::string_view page) {
-    return web_site() + "/html/jump.html?jump=" + encode(page);
-}
-
 } // namespace
 
-void web_pages::open(std::string_view page) const {
-    OpenUrlInBrowser(jump_page(page));
+void open_web_page(std::string_view page) {
+    OpenUrlInBrowser(web_site() +
+                     "/html/jump.html?jump=" + QUrl::toPercentEncoding(to_qstring(page)).toStdString());
 }
 
-void web_pages::open_forum() const {
+void open_forum() {
     OpenUrlInBrowser(web_site() + "/");
-}
-
-void web_pages::open_logged_in(std::string_view page) {
-    page_ = page;
-    if (IHalvesta2* const engine = program_.service.GetSyncEngine()) engine->RequestAuthCode();
-}
-
-void web_pages::OnAuthCode() const {
-    if (page_.empty()) return;
-    const auth_code_info code = program_.observer->AuthCodeInfo.get();
-    const std::string account = GetStoredAccountName(program_.service.GetSyncEngine());
-    if (code.session_id.empty() || account.empty()) return open(page_);
-    OpenUrlInBrowser(web_site() + "/loginbyclient.php?email=" + encode(account) +
-                     "&uid=" + std::to_string(code.user_id) + "&sessionid=" + encode(code.session_id) +
-                     "&rid=" + encode(code.code) + "&jump=" + encode(page_));
 }
 
 } // namespace client

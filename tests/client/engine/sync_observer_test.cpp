@@ -62,17 +62,13 @@ TEST_F(sync_observer, keeps_the_last_values_and_posts_a_message_for_each_event) 
 
     observer_->OnSpaceInfo(5'000'000'000, 10'000'000'000);
     EXPECT_EQ(observer_->SpaceInfo.get().used, 5'000'000'000);
-    observer_->OnAuthCode(auth_result::failed, 0, nullptr, 0, 0, nullptr);
-    observer_->OnAuthCode(auth_result::ok, 2, "1F", 1ull << 40, 2, "2E");
-    const auth_code_info code = observer_->AuthCodeInfo.get();
-    EXPECT_EQ(code.session_id + code.code + std::to_string(code.user_id), "1F2E1099511627776");
     observer_->OnDatabaseError();
     observer_->OnNotifyText(path.get());
     EXPECT_EQ(observer_->NotifyText.get(), "C:\\Norvek\\a");
     observer_->OnTransferState(1, text_.get(), 7, 0, 0);
     EXPECT_EQ(observer_->TransferState.get().text, expected_text_);
-    EXPECT_THAT(main_.take_numbers(), ElementsAre(space_info_message, auth_code_message, auth_code_message,
-                                                  database_error_message, notify_text_message));
+    EXPECT_THAT(main_.take_numbers(),
+                ElementsAre(space_info_message, database_error_message, notify_text_message));
 }
 
 TEST_F(sync_observer, drops_file_notices_that_the_user_has_turned_off) {

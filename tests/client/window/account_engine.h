@@ -60,7 +60,6 @@ private:
         *list = &transfers;
         return S_OK;
     }
-    HRESULT RequestAuthCode() override { return note("auth code"); }
     HRESULT CloseAccountData() override { return note("close"); }
     HRESULT ForgetPassword() override { return forgets ? note("forget") : S_FALSE; }
     HRESULT Start() override { return note("start"); }

@@ -143,19 +143,18 @@ TEST_F(main_window, ends_without_a_question_when_all_is_synced_or_a_signal_asks)
     EXPECT_EQ(norvek.ended, quit_by_user);
 }
 
-TEST_F(main_window, opens_pages_as_the_logged_in_user) {
+TEST_F(main_window, opens_web_pages_without_a_word_of_who_is_logged_in) {
     stand_in_program browser("xdg-open");
     log_in_now();
-    choose(menu_command::tasks);
-    EXPECT_THAT(engine->calls, ElementsAre("auth code"));
-    engine->raise(&IHalvestaEvents::OnAuthCode, auth_result::ok, 2u, "5A", 42ull, 2u, "C0");
-    platform::dispatch_messages();
-    EXPECT_EQ(browser.next_report(),
-              "[http://www.norvek.example/loginbyclient.php?email=a_b%40norvek.example&uid=42&sessionid=5A&"
-              "rid=C0&jump=task%20]");
-    engine->raise(&IHalvestaEvents::OnAuthCode, auth_result::failed, 0u, "", 0ull, 0u, "");
-    platform::dispatch_messages();
-    EXPECT_EQ(browser.next_report(), "[http://www.norvek.example/html/jump.html?jump=task%20]");
+    const std::pair<menu_command, std::string> pages[] = {{menu_command::web_site, "login"},
+                                                          {menu_command::account, "verifyEmail"},
+                                                          {menu_command::tasks, "task%20"},
+                                                          {menu_command::forum, "bbs_pc"},
+                                                          {menu_command::invite, "invite"}};
+    for (const auto& [command, page] : pages) {
+        choose(command);
+        EXPECT_EQ(browser.next_report(), "[http://www.norvek.example/html/jump.html?jump=" + page + "]");
+    }
 }
 
 } // namespace

@@ -43,7 +43,7 @@ CWizardRegDlg::CWizardRegDlg(program& owner, std::uint32_t account_exists, QWidg
             .arg(link_color(palette()).name(), LoadLocaleString(text_id::agreement).toHtmlEscaped()));
     agreement->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
     connect(agreement, &QLabel::linkActivated, this,
-            [&owner](const QString& page) { web_pages(owner).open(to_utf8(page)); });
+            [](const QString& page) { open_web_page(to_utf8(page)); });
     form_->addRow(nullptr, agreement);
 }
 
