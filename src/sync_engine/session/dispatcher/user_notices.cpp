@@ -33,10 +33,14 @@ void user_notices::show(notice_kind kind, std::u16string title, std::u16string m
 
 void user_notices::notify_text(text_id reason, std::u16string_view text) {
     const auto known = std::ranges::find(gathered_, reason, &gathered_text::reason);
-    if (known != gathered_.end())
+    if (reason == text_id::root_missing) {
+        gathered_.insert(gathered_.begin(), {reason, std::u16string(text), 0});
+        texts_.end_period();
+    } else if (known != gathered_.end()) {
         ++known->others;
-    else
+    } else {
         gathered_.push_back({reason, std::u16string(text), 0});
+    }
     show_gathered();
 }
 

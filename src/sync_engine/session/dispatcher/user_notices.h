@@ -15,7 +15,8 @@ namespace halvesta {
 // thread only.
 //
 // What cannot be synced is told one text at a time, because the program shows each for some seconds only.
-// What follows the first within half a minute is gathered into one text for each reason.
+// What follows the first within half a minute is gathered into one text for each reason. Only a missing sync
+// folder is told at once, because nothing is synced any more.
 //
 // The events are posted: a sink may have the engine start over, and whoever notifies is in the midst of its
 // work.
@@ -47,6 +48,7 @@ private:
         explicit throttle(std::uint32_t period) : period_(period) {}
         // Returns true, and begins a new period, if the last one is over.
         bool pass();
+        void end_period() { last_tick_.reset(); }
 
     private:
         const std::uint32_t period_; // in milliseconds

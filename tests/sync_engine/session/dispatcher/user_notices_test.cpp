@@ -111,6 +111,17 @@ TEST_F(notices, of_what_cannot_be_synced_come_one_at_a_time) {
                                      "text [Cannot be read: /c]"));
 }
 
+TEST_F(notices, of_a_missing_sync_folder_come_before_all_that_waits) {
+    notices_->notify_text(text_id::not_synced, u"A link: /a");
+    notices_->notify_text(text_id::unreadable, u"Cannot be read: /b");
+    notices_->notify_text(text_id::root_missing, u"Missing: /");
+    notices_->show_gathered();
+    EXPECT_THAT(shown(), ElementsAre("text [A link: /a]", "text [Missing: /]"));
+    pass(30'000);
+    notices_->show_gathered();
+    EXPECT_EQ(shown().back(), "text [Cannot be read: /b]");
+}
+
 TEST(request_guid, is_16_new_bytes) {
     const std::string first = make_request_guid();
     EXPECT_EQ(first.size(), 16u);
