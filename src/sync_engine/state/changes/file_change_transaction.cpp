@@ -148,7 +148,10 @@ bool file_change_transaction::is_root_unwatched() {
 void file_change_transaction::report_root() {
     mailbox_.post([this, is_missing = root_state_ == root_state::missing] {
         listener_.on_root_changed();
-        if (is_missing) notices_.notify(text_id::root_missing, u"/");
+        if (is_missing)
+            notices_.notify(text_id::root_missing, u"/");
+        else
+            notices_.forget(text_id::root_missing, u"/");
     });
 }
 

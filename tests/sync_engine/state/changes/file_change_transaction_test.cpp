@@ -197,8 +197,11 @@ TEST(watched_folders, remove_nothing_while_the_root_is_missing) {
     folder.settle();
     EXPECT_THAT(folder.waiting(), ElementsAre("+/b", "-/a"));
 
-    folder.stop();
+    folder.take_texts();
     folder.run_shell("mv $PWD ../away");
+    folder.wait_for_text("sync folder is missing"); // the user is told each time
+    folder.stop();
+    folder.take_texts();
     folder.start();
     folder.wait_for_text("sync folder is missing");
     std::filesystem::rename(folder.native().parent_path() / "away", folder.native());
