@@ -401,6 +401,18 @@ TEST(download_task_manager, goes_on_when_a_full_disk_has_room_again) {
     rig.next("downloaded 1");
 }
 
+// Makes the folder "/in the way". Nothing is installed there until its file is removed, as the service asks.
+void put_folder_in_the_way(download_rig& rig) {
+    fs::create_directory(rig.folder.disk / "in the way");
+    std::ofstream(rig.folder.disk / "in the way/file") << "old";
+    rig.record_synced("/in the way");
+    rig.record_synced("/in the way/file", "old");
+    rig.run([&] {
+        const server_entry removal{.path = u"/in the way/file", .is_removed = true};
+        rig.state().store_server_changes({&removal, 1}, 1);
+    });
+}
+
 // As when somebody has renamed a large folder elsewhere. What is not moved must stay among the kept copies.
 TEST(download_task_manager, moves_kept_copies_that_the_disk_cannot_hold_twice) {
     const small_volume volume("tmpfs", 10'000'000);
@@ -423,15 +435,7 @@ TEST(download_task_manager, moves_kept_copies_that_the_disk_cannot_hold_twice) {
             std::fstream(kept, std::ios::in | std::ios::out | std::ios::binary) << 'D';
     std::ofstream(volume.native() / "~$filler") << std::string(2'500'000, 'f');
 
-    // Something that is still to be removed keeps the second one waiting.
-    fs::create_directory(rig.folder.disk / "in the way");
-    std::ofstream(rig.folder.disk / "in the way/file") << "old";
-    rig.record_synced("/in the way");
-    rig.record_synced("/in the way/file", "old");
-    rig.run([&] {
-        const server_entry removal{.path = u"/in the way/file", .is_removed = true};
-        rig.state().store_server_changes({&removal, 1}, 1);
-    });
+    put_folder_in_the_way(rig); // which keeps the second one waiting
     rig.store({"none of these"});
     rig.announce({{"/new/1", contents.at("wanted")},
                   {"/in the way", contents.at("cancelled")},
@@ -480,14 +484,7 @@ TEST(download_task_manager, moves_a_kept_copy_while_another_path_waits_with_its_
     const small_volume volume("tmpfs", 10'000'000);
     if (!volume) GTEST_SKIP() << "mounting is not allowed here";
     download_rig rig({}, 20, volume.path(""), volume.native());
-    fs::create_directory(rig.folder.disk / "in the way");
-    std::ofstream(rig.folder.disk / "in the way/file") << "old";
-    rig.record_synced("/in the way");
-    rig.record_synced("/in the way/file", "old");
-    rig.run([&] {
-        const server_entry removal{.path = u"/in the way/file", .is_removed = true};
-        rig.state().store_server_changes({&removal, 1}, 1);
-    });
+    put_folder_in_the_way(rig);
     const std::string film(2'000'000, 'f');
     rig.store({film});
     rig.announce({{"/in the way", film}});
