@@ -25,6 +25,13 @@ class LogIn(DriverTest):
                 self.quit(driver)
         self.assertEqual(self.service.log().count("\n"), 2)  # the name was taken twice
 
+    def test_takes_the_password_from_the_first_line_of_its_input(self):
+        self.closed_later(Client(self.service, "anna", "secret")).register()
+        driver = self.start(password="-")
+        driver.say("secret\npause")
+        driver.expect("status", 0, PAUSED)
+        self.quit(driver)
+
     def test_ends_cleanly_at_a_signal_but_not_at_the_end_of_its_input(self):
         for ending in signal.SIGINT, signal.SIGTERM:
             driver = self.start("--register")

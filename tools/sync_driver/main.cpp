@@ -8,6 +8,7 @@
 
 #include <filesystem>
 #include <iostream>
+#include <unistd.h>
 
 namespace sync_driver {
 namespace {
@@ -27,6 +28,13 @@ std::string sync_folder(const std::string& native) {
     return *path;
 }
 
+// Returns the first line of the input. What follows is left to the driver.
+std::string read_password() {
+    std::string line;
+    for (char character; read(STDIN_FILENO, &character, 1) == 1 && character != '\n';) line += character;
+    return line;
+}
+
 void run(const options& wanted) {
     const platform::unique_handle quit_request = platform::create_quit_request();
     const std::string folder = sync_folder(wanted.folder);
@@ -42,11 +50,12 @@ void run(const options& wanted) {
 } // namespace sync_driver
 
 int main(int count, char** arguments) {
-    const auto wanted = sync_driver::parse_options({arguments + 1, arguments + count});
+    auto wanted = sync_driver::parse_options({arguments + 1, arguments + count});
     if (!wanted) {
         std::cerr << sync_driver::usage << std::endl;
         return 2;
     }
+    if (wanted->password == "-") wanted->password = sync_driver::read_password();
     try {
         sync_driver::run(*wanted);
         return 0;
