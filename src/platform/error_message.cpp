@@ -30,7 +30,7 @@ std::string_view error_message(std::uint32_t code) {
     case request_aborted: return "The operation was cancelled.";
     case io_device_error: return "The disk reported an input/output error.";
     case too_many_links: return "The file has too many names.";
-    case name_unresolvable: return "The path leads through too many links.";
+    case name_unresolvable: return "The path leads through too many links, or one that must not be followed.";
     default: return {};
     }
 }

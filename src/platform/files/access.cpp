@@ -83,6 +83,16 @@ bool copy_inheritance(const std::string& from, mode_t mode, const std::string& t
     return (list && acl_set_file(to.c_str(), ACL_TYPE_DEFAULT, list.get()) == 0) || cannot_keep_list();
 }
 
+// Opens a file or folder, without needing any permission for it. Through link_to() its own can then be read
+// and changed, whatever has taken its name meanwhile. On failure the reason is in last_error().
+unique_descriptor hold(const path_argument& path) {
+    const auto place = locate(path);
+    if (!place) return {};
+    unique_descriptor held = place->open(O_PATH);
+    if (!held) fail_with_file_error();
+    return held;
+}
+
 // Takes from a program the right to run as its owner or group.
 bool drop_special_bits(const std::string& file) {
     struct stat status;
@@ -154,54 +164,60 @@ bool is_own_folder(std::string_view path, std::string_view other) {
            report(access_denied);
 }
 
-bool copy_permissions(std::string_view from, std::string_view to) {
-    const auto source = native_path(from);
-    const auto target = native_path(to);
-    return source && target && (copy_access(*source, *target) || fail_with_file_error());
+bool copy_permissions(const path_argument& from, const path_argument& to) {
+    const unique_descriptor source = hold(from);
+    if (!source) return false;
+    const unique_descriptor target = hold(to);
+    return target && (copy_access(link_to(source.get()), link_to(target.get())) || fail_with_file_error());
 }
 
 // Only a new file shows what the process's mask and the folder make of a mode.
-bool reset_permissions(std::string_view path) {
-    const auto file = native_path(path);
-    if (!file) return false;
-    const unique_descriptor opened(open(file->c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+bool reset_permissions(const path_argument& path) {
+    const auto place = locate(path);
+    if (!place) return false;
+    const unique_descriptor opened = place->open(O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
     struct stat status;
     if (!opened || fstat(opened.get(), &status) != 0) return fail_with_file_error();
     if (status.st_nlink > 1) return report(sharing_violation);
-    const std::string sample = file->substr(0, file->rfind('/') + 1) + temporary_name();
-    const unique_descriptor made(open(sample.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC,
-                                      mode_without_list(opened.get(), status.st_mode)));
+    const std::string sample = temporary_beside(place->name());
+    const unique_descriptor made(openat(place->folder(), sample.c_str(),
+                                        O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC,
+                                        mode_without_list(opened.get(), status.st_mode)));
     if (!made) return fail_with_file_error();
-    const bool is_reset = (copy_access(sample, *file) && drop_special_bits(*file)) || fail_with_file_error();
-    unlink(sample.c_str());
+    const std::string file = link_to(opened.get());
+    const bool is_reset =
+        (copy_access(link_to(made.get()), file) && drop_special_bits(file)) || fail_with_file_error();
+    unlinkat(place->folder(), sample.c_str(), 0);
     return is_reset;
 }
 
-std::optional<std::uint32_t> get_copy_mode(std::string_view path) {
-    const auto native = native_path(path);
-    if (!native) return std::nullopt;
+std::optional<std::uint32_t> get_copy_mode(const path_argument& path) {
+    const unique_descriptor file = hold(path);
+    if (!file) return std::nullopt;
     struct stat status;
-    if (stat(native->c_str(), &status) == 0) return status.st_mode & 0777;
+    if (fstat(file.get(), &status) == 0) return status.st_mode & 0777;
     fail_with_file_error();
     return std::nullopt;
 }
 
-bool inherit_permissions(std::string_view folder, std::string_view file, std::uint32_t mode) {
-    const auto source = native_path(folder);
-    const auto target = native_path(file);
-    if (!source || !target) return false;
+bool inherit_permissions(const path_argument& folder, const path_argument& file, std::uint32_t mode) {
+    const unique_descriptor source = hold(folder);
+    if (!source) return false;
+    const unique_descriptor target = hold(file);
+    if (!target) return false;
+    const std::string from = link_to(source.get()), to = link_to(target.get());
     struct stat status;
-    if (stat(source->c_str(), &status) != 0) return fail_with_file_error();
+    if (stat(from.c_str(), &status) != 0) return fail_with_file_error();
     const gid_t group = status.st_mode & S_ISGID ? status.st_gid : same_group;
-    const access_list list = read_list(*source, ACL_TYPE_DEFAULT);
+    const access_list list = read_list(from, ACL_TYPE_DEFAULT);
     if (!list && !cannot_keep_list()) return fail_with_file_error();
     if (!list || acl_entries(list.get()) == 0) {
-        give_group(*target, group); // or it keeps the one that it has anywhere else
+        give_group(to, group); // or it keeps the one that it has anywhere else
         return true;
     }
     // The mode limits the list as it does when a file is created.
-    return (set_access(*target, group, list) && stat(target->c_str(), &status) == 0 &&
-            chmod(target->c_str(), status.st_mode & mode) == 0) ||
+    return (set_access(to, group, list) && stat(to.c_str(), &status) == 0 &&
+            chmod(to.c_str(), status.st_mode & mode) == 0) ||
            fail_with_file_error();
 }
 

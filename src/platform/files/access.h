@@ -1,6 +1,8 @@
 // Permissions of files and folders.
 #pragma once
 
+#include "platform/files/path.h"
+
 #include <cstdint>
 #include <optional>
 #include <string_view>
@@ -22,20 +24,20 @@ bool is_own_folder(std::string_view path, std::string_view other);
 // Gives a file or folder the group of another and its permissions, with its access control list. Nobody gets
 // more than before: where the list or the group cannot be kept, their rights go to nobody else, and a program
 // does not keep the right to run as its owner. Returns false on failure.
-bool copy_permissions(std::string_view from, std::string_view to);
+bool copy_permissions(const path_argument& from, const path_argument& to);
 
 // Gives a file the group and the permissions that a copy of it in the same folder would get. Returns false on
 // failure, and if the file has other names: they may be the user's, and have the same permissions.
-bool reset_permissions(std::string_view path);
+bool reset_permissions(const path_argument& path);
 
 // The permission bits with which programs create a file.
 inline constexpr std::uint32_t new_file_mode = 0666;
 
 // Returns the permission bits with which programs create a copy of the file.
-std::optional<std::uint32_t> get_copy_mode(std::string_view path);
+std::optional<std::uint32_t> get_copy_mode(const path_argument& path);
 
 // Gives a file what it lacks because it was not created in this folder: the group and the access control list
 // that the folder passes on to a file with this mode. Returns false on failure.
-bool inherit_permissions(std::string_view folder, std::string_view file, std::uint32_t mode);
+bool inherit_permissions(const path_argument& folder, const path_argument& file, std::uint32_t mode);
 
 } // namespace platform

@@ -54,10 +54,6 @@ file_info info_from_type(std::uint8_t type) {
     return info;
 }
 
-unique_descriptor open_folder(int folder, const char* name, int flags = 0) {
-    return unique_descriptor(openat(folder, name, O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags));
-}
-
 std::uint32_t remove_name(int folder, const char* name, int flags = 0) {
     return change_names({{folder, name}},
                         [&] { return unlinkat(folder, name, flags) == 0 ? no_error : file_error(errno); });
@@ -73,7 +69,7 @@ public:
     void remove_folder(int parent, const char* name) {
         if (depth_ == max_depth) return note(name_too_long);
         ++depth_;
-        const unique_descriptor folder = open_folder(parent, name, O_NOFOLLOW);
+        const unique_descriptor folder(openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
         const std::uint32_t closed = folder ? no_error : file_error(errno);
         if (folder) remove_content(folder.get());
         --depth_;
@@ -117,7 +113,7 @@ private:
 };
 
 // Creates a folder. Returns 0 or an error code.
-std::uint32_t make_folder(std::string_view path, folder_access access) {
+std::uint32_t make_folder(const path_argument& path, folder_access access) {
     const auto place = locate(path);
     if (!place) return last_error();
     const mode_t mode = access == folder_access::owner_only ? 0700 : 0777;
@@ -126,17 +122,17 @@ std::uint32_t make_folder(std::string_view path, folder_access access) {
     return errno == EEXIST ? already_exists : file_error(errno);
 }
 
-bool is_folder(std::string_view path) {
+bool is_folder(const path_argument& path) {
     const auto info = get_file_info(path);
     return info && info->is_directory();
 }
 
 } // namespace
 
-std::optional<directory_listing> list_directory(std::string_view folder, std::string_view pattern) {
-    const auto place = locate(folder.empty() ? "." : folder);
+std::optional<directory_listing> list_directory(const path_argument& folder, std::string_view pattern) {
+    const auto place = locate(folder.text().empty() ? path_argument(".") : folder);
     if (!place) return std::nullopt;
-    const unique_descriptor opened = open_folder(place->folder(), place->name());
+    const unique_descriptor opened = place->open(O_RDONLY | O_DIRECTORY);
     visible_names names;
     if (!opened || !read_visible_names(opened.get(), names)) {
         report(errno == ENOENT ? path_not_found : file_error(errno));
@@ -169,7 +165,7 @@ std::optional<directory_listing> list_directory(std::string_view folder, std::st
     return listing;
 }
 
-bool create_directory(std::string_view path, folder_access access) {
+bool create_directory(const path_argument& path, folder_access access) {
     return report(make_folder(path, access));
 }
 
@@ -194,18 +190,18 @@ bool create_directory_tree(std::string_view path, folder_access access) {
     return true;
 }
 
-bool remove_directory(std::string_view path) {
+bool remove_directory(const path_argument& path) {
     const auto place = locate(path);
     if (!place) return false;
     const bool link = place->exists() && S_ISLNK(place->status().stx_mode) && is_folder(path);
     return report(remove_name(place->folder(), place->name(), link ? 0 : AT_REMOVEDIR));
 }
 
-bool delete_tree(std::string_view path) {
-    const auto full = full_path(path);
+bool delete_tree(const path_argument& path) {
+    const auto full = full_path(path.text());
     if (!full) return false;
     if (full->ends_with('\\')) return report(access_denied); // never delete a whole drive
-    const auto place = locate(*full);
+    const auto place = locate(path);
     if (!place) return false;
     if (!place->exists()) return report(file_not_found);
     const auto& status = place->status();

@@ -31,7 +31,8 @@ public:
     bool complete() const { return complete_; } // true if no name was omitted
 
 private:
-    friend std::optional<directory_listing> list_directory(std::string_view folder, std::string_view pattern);
+    friend std::optional<directory_listing> list_directory(const path_argument& folder,
+                                                           std::string_view pattern);
     directory_listing() = default;
 
     std::vector<char> names_;
@@ -41,18 +42,18 @@ private:
 
 // Lists the entries that match the pattern: `*` matches any text, `?` any character, and "*.*" every name.
 // Fails with file_not_found if no name matches, and with access_denied for a locked folder.
-std::optional<directory_listing> list_directory(std::string_view folder, std::string_view pattern = "*");
+std::optional<directory_listing> list_directory(const path_argument& folder, std::string_view pattern = "*");
 
 enum class folder_access { normal, owner_only };
 
 // Creates a folder, whose parent must exist. Fails with already_exists if a file or folder has that name.
-bool create_directory(std::string_view path, folder_access access = folder_access::normal);
+bool create_directory(const path_argument& path, folder_access access = folder_access::normal);
 
 // Creates a folder and its missing parents. Returns true if the folder exists afterwards.
 bool create_directory_tree(std::string_view path, folder_access access = folder_access::normal);
 
 // Removes an empty folder, or a link to a folder.
-bool remove_directory(std::string_view path);
+bool remove_directory(const path_argument& path);
 
 // Copies a folder recursively, or a single file, to a path that does not exist yet. Links are copied as
 // links. The copy gets its name only when it is complete and flushed to disk. Fails, leaving nothing behind,
@@ -62,6 +63,6 @@ bool copy_tree(std::string_view from, std::string_view to);
 // Deletes a folder recursively, or a single file. Links are removed, never followed. Names that listings omit
 // are kept, with their parent folders, and the call then fails with directory_not_empty. It continues after
 // an entry that cannot be removed, and reports the first error.
-bool delete_tree(std::string_view path);
+bool delete_tree(const path_argument& path);
 
 } // namespace platform

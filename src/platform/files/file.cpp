@@ -30,15 +30,15 @@ std::uint32_t open_at(const native_place& place, const open_options& how, file_o
     if (creates && !creates_file(how.disposition)) return file_not_found;
     if (!creates && how.disposition == create_new) return file_exists;
     // O_NONBLOCK, because opening a pipe or device must not hang.
-    int flags = access_mode(how.access) | O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
+    int flags = access_mode(how.access) | O_NONBLOCK | O_NOCTTY;
     if (creates) flags |= O_CREAT | O_EXCL;
     if (how.flags & flag_open_directories && S_ISDIR(place.status().stx_mode)) {
         // Linux cannot open a folder for writing, so check the write permission instead.
         if (how.access & any_write_access && faccessat(place.folder(), place.name(), W_OK, AT_EACCESS) != 0)
             return file_error(errno);
-        flags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
+        flags = O_RDONLY | O_DIRECTORY;
     }
-    unique_descriptor file(openat(place.folder(), place.name(), flags, 0666));
+    unique_descriptor file = place.open(flags, 0666);
     if (!file) return file_error(errno);
     if (const std::uint32_t error = opened.open(std::move(file), how)) return error;
     // Until it was in the share table, the file could have been deleted, moved or replaced.
@@ -47,7 +47,7 @@ std::uint32_t open_at(const native_place& place, const open_options& how, file_o
     return !creates && truncates_file(how.disposition) ? opened.resize(0) : no_error;
 }
 
-opened_file open_path(std::string_view path, open_options how) {
+opened_file open_path(const path_argument& path, open_options how) {
     if (truncates_file(how.disposition)) how.access |= access_write_data;
     for (int tries = 100;; --tries) { // others may keep creating and deleting the file
         auto place = locate(path);
@@ -65,7 +65,7 @@ opened_file open_path(std::string_view path, open_options how) {
     }
 }
 
-unique_handle open_file(std::string_view path, const open_options& how) {
+unique_handle open_file(const path_argument& path, const open_options& how) {
     opened_file opened = open_path(path, how);
     if (!opened.file) return {};
     const bool opens_or_creates = how.disposition == create_always || how.disposition == open_always;

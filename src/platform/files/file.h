@@ -57,7 +57,7 @@ struct open_options {
 // Opens or creates a file. Returns an empty handle on failure; a conflict of share modes, in either
 // direction, fails with sharing_violation and leaves the file unchanged. On success, sets the last error to
 // already_exists if create_always or open_always found an existing file, and to 0 otherwise.
-unique_handle open_file(std::string_view path, const open_options& how = {});
+unique_handle open_file(const path_argument& path, const open_options& how = {});
 
 // A scatter/gather buffer: pages of equal size, in file order.
 struct page_list {
@@ -102,7 +102,7 @@ enum class if_exists { fail, replace, fail_in_same_case };
 // target fails with already_exists; a folder is never replaced. Across volumes a file is copied, verified and
 // only then deleted, and a folder fails with not_same_device. Replacing a file with another of its own names,
 // or with a link to it, fails with sharing_violation.
-bool move_file(std::string_view from, std::string_view to, if_exists target = if_exists::fail);
+bool move_file(const path_argument& from, const path_argument& to, if_exists target = if_exists::fail);
 
 // Called periodically with the progress of a copy. Returns false to cancel it.
 using copy_progress = std::function<bool(std::uint64_t copied, std::uint64_t size)>;
@@ -111,24 +111,24 @@ using copy_progress = std::function<bool(std::uint64_t copied, std::uint64_t siz
 // disk, so a failure or a cancellation (request_aborted) leaves nothing behind and an existing target intact.
 // Without `replace`, an existing target fails with file_exists. Copying a file onto itself fails with
 // sharing_violation: a caller that then deleted the source would lose the file.
-bool copy_file(std::string_view from, std::string_view to, if_exists target = if_exists::fail,
+bool copy_file(const path_argument& from, const path_argument& to, if_exists target = if_exists::fail,
                const copy_progress& progress = {});
 
 // Creates a symbolic link to a file or folder. It replaces a file or link that has its name.
 bool create_link(std::string_view path, std::string_view target);
 
 // Deletes a file, or a symbolic link itself. Fails with access_denied for a folder.
-bool delete_file(std::string_view path);
+bool delete_file(const path_argument& path);
 
 // Returns true if any program has the file open for writing. Returns false if that cannot be determined:
 // without permission to read the file, for one of another user, and on a network file system.
-bool is_open_for_writing(std::string_view path);
+bool is_open_for_writing(const path_argument& path);
 // The same for a file that the caller has open for reading only.
 bool is_open_for_writing(handle file);
 
 // Flushes the folder that holds the path. What was created, moved or deleted there then survives a power cut.
 // Returns true without that if it may not be listed: nobody can flush it then, and most file systems flush a
 // file's name with the file.
-bool flush_folder_of(std::string_view path);
+bool flush_folder_of(const path_argument& path);
 
 } // namespace platform

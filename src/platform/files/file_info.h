@@ -1,6 +1,7 @@
 // The metadata of a file or folder.
 #pragma once
 
+#include "platform/files/path.h"
 #include "platform/threads/clock.h"
 
 #include <cstdint>
@@ -35,7 +36,7 @@ struct file_info {
     bool is_link() const { return attributes & attribute_link; }
 };
 
-std::optional<file_info> get_file_info(std::string_view path);
+std::optional<file_info> get_file_info(const path_argument& path);
 
 // Returns the birth time on an NTFS volume that is mounted through FUSE, where file_info has none, or else 0.
 file_time read_ntfs_birth_time(std::string_view path);

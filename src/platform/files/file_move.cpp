@@ -13,11 +13,6 @@
 namespace platform {
 namespace {
 
-// Returns an unused name in the same folder as `name`.
-std::string temporary_beside(std::string_view name) {
-    return std::string(name.substr(0, name.rfind('/') + 1)) + temporary_name();
-}
-
 // Returns sharing_violation unless the file's identity, size and write time still match `then`.
 std::uint32_t check_unchanged(entry_name file, const struct stat& then) {
     struct stat now;
@@ -99,7 +94,7 @@ std::uint32_t move_to_volume(const native_place& from, const native_place& to, i
 
 } // namespace
 
-bool move_file(std::string_view from, std::string_view to, if_exists target) {
+bool move_file(const path_argument& from, const path_argument& to, if_exists target) {
     const auto old_place = locate(from);
     if (!old_place) return false;
     if (!old_place->exists()) return report(file_not_found);
@@ -123,7 +118,8 @@ bool move_file(std::string_view from, std::string_view to, if_exists target) {
     return report(error);
 }
 
-bool copy_file(std::string_view from, std::string_view to, if_exists target, const copy_progress& progress) {
+bool copy_file(const path_argument& from, const path_argument& to, if_exists target,
+               const copy_progress& progress) {
     const opened_file source = open_path(from, {.access = access_read, .share = share_all});
     if (!source.file) return false;
     const auto new_place = locate(to);
@@ -137,12 +133,12 @@ bool copy_file(std::string_view from, std::string_view to, if_exists target, con
     return report(error == already_exists ? file_exists : error);
 }
 
-bool delete_file(std::string_view path) {
+bool delete_file(const path_argument& path) {
     const auto place = locate(path);
     return place && report(unlink_entry({place->folder(), place->name()}));
 }
 
-bool flush_folder_of(std::string_view path) {
+bool flush_folder_of(const path_argument& path) {
     const auto place = locate(path);
     return (place && report(flush_name(*place))) || last_error() == access_denied;
 }

@@ -47,7 +47,7 @@ bool has_writers(entry_name file) {
     return has_writers(opened.get());
 }
 
-bool is_open_for_writing(std::string_view path) {
+bool is_open_for_writing(const path_argument& path) {
     const auto place = locate(path);
     return place && has_writers({place->folder(), place->name()});
 }

@@ -2,11 +2,37 @@
 // the file system. A name is looked up as written first, then ignoring the case of A to Z.
 #pragma once
 
+#include <concepts>
+#include <cstddef>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace platform {
+
+// A path as an argument, and how much of it may lead through links. A plain path converts to one that may do
+// so everywhere.
+//
+// Where others can change folders, they could put a link in the place of one and so lead a call to files of
+// the user's own. A look beforehand does not help: the link may come right after it. So give the part of the
+// path that is trusted. Below it no link is followed, also if the last name is one; a link on the way fails
+// with name_unresolvable, which does not mean that anything is missing.
+class path_argument {
+public:
+    template <std::convertible_to<std::string_view> Text>
+    path_argument(const Text& path) : text_(std::string_view(path)) {}
+    // The first `trusted` bytes are a folder's path.
+    path_argument(std::string path, std::size_t trusted) : text_(std::move(path)), trusted_(trusted) {}
+
+    const std::string& text() const { return text_; }
+    bool may_follow_links() const { return trusted_ >= text_.size(); }
+    std::string_view trusted() const { return std::string_view(text_).substr(0, trusted_); }
+
+private:
+    std::string text_;
+    std::size_t trusted_ = std::string::npos;
+};
 
 // Returns the absolute path, with its drive, without "." and "..", and with `\` as the only separator. A
 // relative path is resolved against the current folder. The disk is not accessed.

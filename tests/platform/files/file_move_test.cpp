@@ -3,6 +3,7 @@
 #include "support/scratch_folder.h"
 
 #include <cerrno>
+#include <functional>
 #include <gmock/gmock.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -14,8 +15,12 @@ static void create_raced_path() {
     if (!raced_path.empty()) std::ofstream(raced_path) << "others";
 }
 
+// Is called once, when everything is ready for the next rename.
+static std::function<void()> before_rename;
+
 extern "C" [[gnu::visibility("default")]] int renameat2(int from_folder, const char* from, int to_folder,
                                                         const char* to, unsigned flags) noexcept {
+    if (before_rename) std::exchange(before_rename, nullptr)();
     if (raced_path.empty())
         return static_cast<int>(syscall(SYS_renameat2, from_folder, from, to_folder, to, flags));
     errno = EINVAL;
@@ -97,6 +102,28 @@ TEST(file_move, never_loses_a_file_that_is_already_there) {
     EXPECT_FALSE(move_file(folder.path("link to b"), folder.path("b.txt"), if_exists::replace));
     EXPECT_EQ(last_error(), sharing_violation);
     EXPECT_EQ(content_on_disk(folder.native() / "b.txt"), "a");
+}
+
+// Whoever may write to a folder can exchange others in it at any moment.
+TEST(file_move, reaches_the_folders_that_were_found_and_not_a_link_in_their_place) {
+    const scratch_folder scratch;
+    const fs::path shared = scratch.native() / "shared", own = scratch.native() / "own";
+    scratch.write("shared/from/file", "shared");
+    scratch.write("own/file", "own");
+    fs::create_directory(shared / "to");
+    before_rename = [&] {
+        for (const char* folder : {"from", "to"}) {
+            fs::rename(shared / folder, shared / (std::string("old ") + folder));
+            fs::create_directory_symlink(own, shared / folder);
+        }
+    };
+    const auto below = [&](const std::string& name) {
+        return path_argument(scratch.path(name), scratch.path().size());
+    };
+    EXPECT_TRUE(move_file(below("shared\\from\\file"), below("shared\\to\\moved")));
+    EXPECT_THAT(names_on_disk(own), testing::ElementsAre("file"));
+    EXPECT_EQ(content_on_disk(own / "file"), "own");
+    EXPECT_EQ(content_on_disk(shared / "old to/moved"), "shared");
 }
 
 TEST(file_move, replaces_nothing_where_rename_flags_are_unsupported) {

@@ -1,12 +1,15 @@
 #include "platform/files/path.h"
 
 #include "platform/error.h"
+#include "platform/files/access.h"
 #include "platform/files/directory.h"
+#include "platform/files/file.h"
 #include "platform/files/internal/native_place.h"
 #include "support/scratch_folder.h"
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <thread>
@@ -226,11 +229,75 @@ TEST(path, may_exceed_the_kernels_length_limit) {
     EXPECT_FALSE(locate(other_case + "\\none\\a"));
     EXPECT_EQ(last_error(), path_not_found);
     EXPECT_EQ(list_directory(other_case)->size(), 3);
+    for (const std::size_t trusted : {scratch.path().size(), path.size()})
+        EXPECT_TRUE(locate(path_argument(other_case + "\\last", trusted))->is_same_entry(*place));
 
     EXPECT_FALSE(native_path(path)); // libraries cannot open it
     EXPECT_EQ(last_error(), name_too_long);
     EXPECT_TRUE(delete_tree(scratch.path(std::string(200, 'n'))));
     EXPECT_TRUE(fs::is_empty(scratch.native()));
+}
+
+// The trusted folder may itself lie behind a link. Below it, links could be put there by others.
+TEST(path, leads_through_links_only_as_far_as_it_is_trusted) {
+    using path_in = const std::function<path_argument(const char*)>&;
+    const struct {
+        const char* what;
+        std::function<bool(path_in)> act;
+    } cases[] = {
+        {"examine", [](path_in in) { return get_file_info(in("file")).has_value(); }},
+        {"list", [](path_in in) { return list_directory(in("sub")).has_value(); }},
+        {"read", [](path_in in) { return static_cast<bool>(open_file(in("file"))); }},
+        {"create",
+         [](path_in in) { return static_cast<bool>(open_file(in("new"), {.disposition = create_new})); }},
+        {"copy from", [](path_in in) { return copy_file(in("file"), in("copy")); }},
+        {"move", [](path_in in) { return move_file(in("file"), in("moved")); }},
+        {"delete", [](path_in in) { return delete_file(in("file")); }},
+        {"delete all", [](path_in in) { return delete_tree(in("sub")); }},
+        {"make a folder", [](path_in in) { return create_directory(in("made")); }},
+        {"remove a folder", [](path_in in) { return remove_directory(in("sub")); }},
+        {"flush", [](path_in in) { return flush_folder_of(in("file")); }},
+        {"set permissions", [](path_in in) { return copy_permissions(in("sub"), in("file")); }},
+        {"reset permissions", [](path_in in) { return reset_permissions(in("file")); }},
+        {"inherit permissions", [](path_in in) { return inherit_permissions(in("sub"), in("file"), 0600); }},
+    };
+    for (const auto& c : cases)
+        for (const char* album : {"shared\\album", "SHARED\\Album"}) {
+            SCOPED_TRACE(c.what + " in "s + album);
+            const scratch_folder scratch;
+            for (const char* folder : {"real/shared/album", "own"}) {
+                scratch.write(folder + "/file"s, "content");
+                fs::create_directory(scratch.native() / folder / "sub");
+            }
+            fs::create_directory_symlink("real", scratch.native() / "root");
+            fs::create_directory_symlink("../../own", scratch.native() / "real/shared/link");
+            const auto below = [&](const std::string& folder) {
+                return [&, folder](const char* name) {
+                    return path_argument(scratch.path("Root\\") + folder + '\\' + name,
+                                         scratch.path("Root").size());
+                };
+            };
+            EXPECT_FALSE(c.act(below("shared\\link")));
+            EXPECT_EQ(last_error(), name_unresolvable);
+            EXPECT_FALSE(c.act(below("shared\\album\\..\\..\\..\\own")));
+            EXPECT_EQ(last_error(), path_not_found);
+            EXPECT_TRUE(c.act(below(album))) << "error " << last_error();
+        }
+}
+
+TEST(path, trusts_no_link_that_is_its_last_name) {
+    const scratch_folder scratch;
+    scratch.write("own/file", "content");
+    fs::create_symlink("own/file", scratch.native() / "file");
+    fs::create_directory_symlink("own", scratch.native() / "folder");
+    const auto below = [&](const char* name) {
+        return path_argument(scratch.path(name), scratch.path().size());
+    };
+    EXPECT_FALSE(open_file(below("file")));
+    EXPECT_FALSE(list_directory(below("folder")));
+    EXPECT_FALSE(get_file_info(below("folder"))->is_directory());
+    EXPECT_TRUE(delete_tree(below("folder")) && delete_file(below("file")));
+    EXPECT_EQ(content_on_disk(scratch.native() / "own/file"), "content");
 }
 
 TEST(path, tells_a_file_from_its_own_name_in_another_case) {
@@ -244,6 +311,14 @@ TEST(path, tells_a_file_from_its_own_name_in_another_case) {
 
     fs::create_hard_link(scratch.native() / "a.txt", scratch.native() / "A.txt");
     EXPECT_FALSE(locate(scratch.path("A.txt"))->is_same_entry(*locate(scratch.path("a.txt"))));
+
+    fs::create_directory(scratch.native() / "folder");
+    fs::create_hard_link(scratch.native() / "a.txt", scratch.native() / "folder/a.txt");
+    const auto find = [&](const char* name) {
+        return locate(path_argument(scratch.path(name), scratch.path().size()));
+    };
+    EXPECT_TRUE(find("folder\\a.txt")->is_same_entry(*find("FOLDER\\a.txt")));
+    EXPECT_FALSE(find("folder\\a.txt")->is_same_entry(*find("a.txt")));
 }
 
 TEST(known_folder, of_application_data_belongs_to_its_owner_alone) {

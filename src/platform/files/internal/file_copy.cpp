@@ -70,6 +70,10 @@ std::string temporary_name() {
     return "~norvek" + std::to_string(getpid()) + "-" + std::to_string(++count) + ".tmp";
 }
 
+std::string temporary_beside(std::string_view name) {
+    return std::string(name.substr(0, name.rfind('/') + 1)) + temporary_name();
+}
+
 std::uint32_t make_copy(file_object& source, entry_name target, purpose why, const copy_progress& progress) {
     struct stat status;
     if (fstat(source.descriptor(), &status) != 0) return file_error(errno);

@@ -4,6 +4,7 @@
 #include "platform/files/internal/file_object.h"
 
 #include <string>
+#include <string_view>
 
 namespace platform {
 
@@ -17,6 +18,8 @@ enum class purpose {
 // Returns a new temporary name for an incomplete copy. Such names are never synced, so a partial file is not
 // mistaken for the user's, even after a crash.
 std::string temporary_name();
+// Returns one in the same folder as `name`.
+std::string temporary_beside(std::string_view name);
 
 // Creates a complete copy under an unused name, or leaves nothing. Returns 0 or an error code.
 std::uint32_t make_copy(file_object& source, entry_name target, purpose why,

@@ -71,6 +71,6 @@ struct opened_file {
     std::shared_ptr<file_object> file;
     std::optional<native_place> place; // the state before the open
 };
-opened_file open_path(std::string_view path, open_options how);
+opened_file open_path(const path_argument& path, open_options how);
 
 } // namespace platform

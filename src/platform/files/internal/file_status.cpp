@@ -73,12 +73,16 @@ file_info follow_link(int folder, const char* name, const struct ::statx& status
     return info;
 }
 
-std::optional<file_info> get_file_info(std::string_view path) {
+std::optional<file_info> get_file_info(const path_argument& path) {
     const auto place = locate(path);
     if (!place) return std::nullopt;
-    if (place->exists()) return follow_link(place->folder(), place->name(), place->status());
-    set_last_error(file_not_found);
-    return std::nullopt;
+    if (!place->exists()) {
+        set_last_error(file_not_found);
+        return std::nullopt;
+    }
+    if (S_ISLNK(place->status().stx_mode) && !path.may_follow_links())
+        return to_file_info(place->status(), place->name());
+    return follow_link(place->folder(), place->name(), place->status());
 }
 
 file_time read_ntfs_birth_time(std::string_view path) {

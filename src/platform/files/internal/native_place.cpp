@@ -1,5 +1,6 @@
 #include "platform/files/internal/native_place.h"
 
+#include "platform/files/internal/file_id.h"
 #include "platform/files/internal/file_status.h"
 #include "platform/files/internal/folded_names.h"
 #include "platform/files/path.h"
@@ -8,6 +9,8 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <linux/openat2.h>
+#include <sys/syscall.h>
 
 namespace platform {
 namespace {
@@ -63,23 +66,38 @@ bool correct_case(int folder, std::string& path) {
     return true;
 }
 
+// Returns true if names in both mean the same files.
+bool is_same_folder(int a, int b) {
+    struct stat first, second;
+    return a == b || (fstat(a, &first) == 0 && fstat(b, &second) == 0 && id_of(first) == id_of(second));
+}
+
+// Opens a folder, in whatever case its path is written. Returns an empty descriptor with errno set on
+// failure.
+unique_descriptor open_folder(int from, std::string path) {
+    const auto open_written = [&] {
+        return unique_descriptor(openat(from, path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    };
+    unique_descriptor opened = open_written();
+    if (!opened && errno == ENOENT && correct_case(from, path)) opened = open_written();
+    if (!opened && errno == ENOENT) fail_with_missing_parent();
+    return opened;
+}
+
+// Opens a folder if its path is spelled as on the disk and has no link. It also fails in some containers,
+// which forbid the call.
+unique_descriptor open_without_links(int from, const std::string& path) {
+    open_how how{};
+    how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
+    how.resolve = RESOLVE_NO_SYMLINKS | RESOLVE_NO_MAGICLINKS;
+    return unique_descriptor(static_cast<int>(syscall(SYS_openat2, from, path.c_str(), &how, sizeof how)));
+}
+
 // Opens the folder named by the first part of a long path, and leaves the remainder in `path`.
 bool enter(unique_descriptor& folder, std::string& path) {
-    const int from = folder ? folder.get() : AT_FDCWD;
     const std::size_t cut = path.rfind('/', max_piece);
-    std::string first = path.substr(0, cut);
-    const auto open_first = [&] {
-        return unique_descriptor(openat(from, first.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    };
-    unique_descriptor entered = open_first();
-    if (!entered && errno == ENOENT) {
-        if (!correct_case(from, first)) return fail_with_file_error();
-        entered = open_first();
-    }
-    if (!entered) {
-        if (errno == ENOENT) fail_with_missing_parent();
-        return fail_with_file_error();
-    }
+    unique_descriptor entered = open_folder(folder ? folder.get() : AT_FDCWD, path.substr(0, cut));
+    if (!entered) return false;
     folder = std::move(entered);
     path.erase(0, cut + 1);
     return true;
@@ -96,7 +114,11 @@ bool native_place::is_same_file(const native_place& other) const {
 bool native_place::is_same_entry(const native_place& other) const {
     if (!is_same_file(other)) return false;
     const bool has_one_name = status_.stx_nlink == 1 || S_ISDIR(status_.stx_mode);
-    return has_one_name || name_ == other.name_;
+    return has_one_name || (name_ == other.name_ && is_same_folder(folder(), other.folder()));
+}
+
+unique_descriptor native_place::open(int flags, mode_t mode) const {
+    return unique_descriptor(openat(folder(), name(), flags | link_flags_ | O_CLOEXEC, mode));
 }
 
 unique_descriptor native_place::open_parent(int flags) const {
@@ -104,41 +126,97 @@ unique_descriptor native_place::open_parent(int flags) const {
     return unique_descriptor(openat(folder(), above.empty() ? "." : above.c_str(), flags | O_CLOEXEC));
 }
 
-std::optional<native_place> locate(std::string_view path) {
-    auto text = to_native_text(path);
+// Looks for the name, as written first. Returns false with errno set if its folder is missing or a look-up
+// fails.
+bool native_place::look_up() {
+    written_name_.clear();
+    exists_ = read_status(folder(), name_, status_);
+    if (exists_ || errno != ENOENT) return exists_;
+    const std::string written = name_;
+    std::string before;
+    bool has_folder = false;
+    // The case of a component may be changed concurrently. So the file counts as missing only if two attempts
+    // agree on the same path, or the first attempt agrees with the path as written.
+    for (int tries = 0; tries < 8; ++tries) {
+        before = std::exchange(name_, written);
+        has_folder = correct_case(folder(), name_);
+        exists_ = has_folder && read_status(folder(), name_, status_);
+        if (exists_ || (errno != EAGAIN && name_ == before)) break;
+    }
+    if (!has_folder) return false;
+    if (name_ != written) {
+        const std::size_t last = written.rfind('/') + 1;
+        written_name_ = name_.substr(0, last) + written.substr(last);
+    }
+    return exists_ || errno == ENOENT;
+}
+
+// Enters the folder that has the name, but not through a link. Fails with ELOOP if there was one.
+bool native_place::enter_folder() {
+    const auto open_itself = [this] { return open(O_PATH | O_DIRECTORY); };
+    unique_descriptor entered = open_itself();
+    if (!entered && errno == ENOENT) {
+        if (!look_up()) return false;
+        if (!exists_) return fail_with_missing_parent();
+        entered = open_itself();
+        if (!entered && errno == ENOENT) errno = EAGAIN; // its name is changing
+    }
+    if (!entered && errno == ENOTDIR) {
+        // The link may have gone again. Only a file proves that there is no folder.
+        struct ::statx status;
+        errno = read_status(folder(), name_, status) && S_ISREG(status.stx_mode) ? ENOTDIR : ELOOP;
+    }
+    if (!entered) return false;
+    folder_ = std::move(entered);
+    return true;
+}
+
+// Takes a path that may lead through links. Like the next one, it returns false with errno set on failure.
+bool native_place::enter_path(std::string path) {
+    while (path.size() > max_piece)
+        if (!enter(folder_, path)) return false;
+    name_ = std::move(path);
+    return true;
+}
+
+// Takes a path that may do so only as far as the trusted folder. The folders below that are entered at once
+// or, if that fails, one by one.
+bool native_place::enter_below(std::string trusted, std::string_view path) {
+    if (path == trusted) return enter_path(std::move(trusted));
+    const std::size_t length = trusted.ends_with('/') ? trusted.size() - 1 : trusted.size();
+    if (!path.starts_with(trusted) || path[length] != '/') return fail_with_missing_parent(); // ".." led out
+    while (trusted.size() > max_piece)
+        if (!enter(folder_, trusted)) return false;
+    unique_descriptor entered = open_folder(folder(), std::move(trusted));
+    if (!entered) return false;
+    folder_ = std::move(entered);
+    link_flags_ = O_NOFOLLOW;
+    path.remove_prefix(length + 1);
+    if (const std::size_t last = path.rfind('/'); last != path.npos) {
+        unique_descriptor parent = open_without_links(folder(), std::string(path.substr(0, last)));
+        if (parent) {
+            folder_ = std::move(parent);
+            path.remove_prefix(last + 1);
+        }
+    }
+    for (std::size_t end; (end = path.find('/')) != path.npos; path.remove_prefix(end + 1)) {
+        name_ = path.substr(0, end);
+        if (!enter_folder()) return false;
+    }
+    name_ = path;
+    return true;
+}
+
+std::optional<native_place> locate(const path_argument& path) {
+    auto text = to_native_text(path.text());
     if (!text) return std::nullopt;
     native_place place;
-    place.name_ = std::move(*text);
-    while (place.name_.size() > max_piece)
-        if (!enter(place.folder_, place.name_)) return std::nullopt;
-
-    place.exists_ = read_status(place.folder(), place.name_, place.status_);
-    if (!place.exists_ && errno == ENOENT) {
-        const std::string written = place.name_;
-        std::string before;
-        bool has_folder = false;
-        // The case of a component may be changed concurrently. So the file counts as missing only if two
-        // attempts agree on the same path, or the first attempt agrees with the path as written.
-        for (int tries = 0; tries < 8; ++tries) {
-            before = std::exchange(place.name_, written);
-            has_folder = correct_case(place.folder(), place.name_);
-            place.exists_ = has_folder && read_status(place.folder(), place.name_, place.status_);
-            if (place.exists_ || (errno != EAGAIN && place.name_ == before)) break;
-        }
-        if (!has_folder) {
-            fail_with_file_error();
-            return std::nullopt;
-        }
-        if (place.name_ != written) {
-            const std::size_t last = written.rfind('/') + 1;
-            place.written_name_ = place.name_.substr(0, last) + written.substr(last);
-        }
-    }
-    if (!place.exists_ && errno != ENOENT) {
-        fail_with_file_error();
-        return std::nullopt;
-    }
-    return place;
+    const bool has_folder = path.may_follow_links()
+                                ? place.enter_path(std::move(*text))
+                                : place.enter_below(to_native_text(path.trusted()).value_or(""), *text);
+    if (has_folder && place.look_up()) return place;
+    fail_with_file_error();
+    return std::nullopt;
 }
 
 } // namespace platform

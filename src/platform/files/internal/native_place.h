@@ -1,6 +1,7 @@
 // Resolving the system's paths to Linux files. Private to the platform layer.
 #pragma once
 
+#include "platform/files/path.h"
 #include "platform/internal/descriptor.h"
 
 #include <fcntl.h>
@@ -12,7 +13,9 @@
 namespace platform {
 
 // A resolved path: an existing file or folder, or an unused name in an existing folder. It is a folder
-// descriptor plus a name, as for openat, because the whole path may exceed the kernel's limit:
+// descriptor plus a name, as for openat, because the whole path may exceed the kernel's limit. Below the
+// trusted part of a path it is the parent folder itself and a single name, so nothing can lead astray what is
+// done there.
 //
 //     const auto place = locate(path);
 //     if (!place) return false;
@@ -35,21 +38,29 @@ public:
     // between them is allowed, and renames name() to written_name().
     bool is_same_entry(const native_place& other) const;
 
-    // Opens the parent folder. Returns an empty descriptor with errno set on failure.
+    // Both return an empty descriptor with errno set on failure. The file itself is opened as by openat; a
+    // link is followed only if the path may lead through links.
+    unique_descriptor open(int flags, mode_t mode = 0) const;
     unique_descriptor open_parent(int flags = O_PATH) const;
 
 private:
-    friend std::optional<native_place> locate(std::string_view path);
+    friend std::optional<native_place> locate(const path_argument& path);
+
+    bool enter_path(std::string path);
+    bool enter_below(std::string trusted, std::string_view path);
+    bool enter_folder();
+    bool look_up();
 
     unique_descriptor folder_;
     std::string name_;
     std::string written_name_;
     bool exists_ = false;
+    int link_flags_ = 0; // O_NOFOLLOW unless links may be followed
     struct ::statx status_{};
 };
 
 // Resolves a path. Returns nullopt on failure, with path_not_found if the parent folder is missing.
-std::optional<native_place> locate(std::string_view path);
+std::optional<native_place> locate(const path_argument& path);
 
 inline std::string_view last_name(std::string_view path) {
     return path.substr(path.rfind('/') + 1);
