@@ -2,6 +2,7 @@
 #include "platform/files/internal/file_copy.h"
 #include "platform/files/internal/file_object.h"
 #include "platform/files/internal/file_writers.h"
+#include "platform/files/internal/folder_move.h"
 #include "platform/files/internal/name_change.h"
 #include "platform/files/internal/native_place.h"
 #include "platform/files/internal/share_table.h"
@@ -112,10 +113,10 @@ bool move_file(const path_argument& from, const path_argument& to, if_exists tar
     // replaced its own target would point to itself, and the file would be lost.
     if (!renames_itself && target == if_exists::replace && is_same_file(old_entry, new_entry))
         return report(sharing_violation);
-    std::uint32_t error = rename_entry(old_entry, new_entry, target);
-    if (error == not_same_device && !renames_itself && !is_directory(old_entry))
-        error = move_to_volume(*old_place, *new_place, target);
-    return report(error);
+    const std::uint32_t error = rename_entry(old_entry, new_entry, target);
+    if (error != not_same_device) return report(error);
+    if (is_directory(old_entry)) return report(move_folder_content(old_entry, new_entry));
+    return report(renames_itself ? error : move_to_volume(*old_place, *new_place, target));
 }
 
 bool copy_file(const path_argument& from, const path_argument& to, if_exists target,

@@ -1,6 +1,7 @@
 #include "platform/error.h"
 #include "platform/files/file.h"
 #include "support/scratch_folder.h"
+#include "support/small_volume.h"
 
 #include <cerrno>
 #include <functional>
@@ -124,6 +125,40 @@ TEST(file_move, reaches_the_folders_that_were_found_and_not_a_link_in_their_plac
     EXPECT_THAT(names_on_disk(own), testing::ElementsAre("file"));
     EXPECT_EQ(content_on_disk(own / "file"), "own");
     EXPECT_EQ(content_on_disk(shared / "old to/moved"), "shared");
+}
+
+// As in a container: the kernel cannot rename a folder that comes from the lower layer.
+TEST(file_move, takes_a_folder_of_an_overlay_with_the_files_that_are_open) {
+    const small_volume volume("tmpfs");
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    const fs::path all = volume.native(), merged = all / "merged";
+    for (const char* folder : {"lower/a/sub", "lower/b/sub", "upper", "work", "merged"})
+        fs::create_directories(all / folder);
+    for (const char* file : {"a/no\\name", "a/sub/open", "b/one", "b/sub/held", "b/two"})
+        std::ofstream(all / "lower" / file) << "old";
+    fs::permissions(all / "lower/a", fs::perms{0750});
+    const std::string layers = "lowerdir=" + (all / "lower").string() +
+                               ",upperdir=" + (all / "upper").string() +
+                               ",workdir=" + (all / "work").string();
+    if (mount("none", merged.c_str(), "overlay", 0, layers.c_str()) != 0)
+        GTEST_SKIP() << "there is no overlay";
+
+    std::ofstream open(merged / "a/sub/open", std::ios::app);
+    EXPECT_TRUE(move_file(volume.path("merged\\a"), volume.path("merged\\moved")));
+    open << " and new" << std::flush;
+    open.close();
+    EXPECT_THAT(names_on_disk(merged / "moved"), testing::UnorderedElementsAre("no\\name", "sub"));
+    EXPECT_EQ(content_on_disk(merged / "moved/sub/open"), "old and new");
+    EXPECT_EQ(status(merged / "moved").permissions(), fs::perms{0750});
+
+    unique_handle held = open_file(volume.path("merged\\b\\sub\\held"), {.share = share_read});
+    EXPECT_FALSE(move_file(volume.path("merged\\b"), volume.path("merged\\not moved")));
+    EXPECT_EQ(last_error(), sharing_violation);
+    EXPECT_THAT(names_on_disk(merged / "b"), testing::UnorderedElementsAre("one", "sub", "two"));
+    EXPECT_EQ(content_on_disk(merged / "b/sub/held"), "old");
+    EXPECT_THAT(names_on_disk(merged), testing::UnorderedElementsAre("b", "moved"));
+    held.reset();
+    umount2(merged.c_str(), MNT_DETACH);
 }
 
 TEST(file_move, replaces_nothing_where_rename_flags_are_unsupported) {

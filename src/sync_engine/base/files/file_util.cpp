@@ -1,7 +1,6 @@
 #include "sync_engine/base/files/file_util.h"
 
 #include "platform/error.h"
-#include "platform/files/access.h"
 #include "platform/files/directory.h"
 #include "platform/files/file.h"
 #include "platform/files/volume.h"
@@ -51,44 +50,11 @@ file_path temporary_beside(const file_path& path) {
     return path.dir_name().append(u"~norvek" + uint_to_wstring(std::random_device()()) + u".tmp");
 }
 
-// Creates an empty folder with the source's permissions, if the target is on the same volume: only there can
-// a new folder be renamed to it.
-bool make_on_same_volume(const file_path& source, const file_path& target) {
-    const std::string made = temporary_beside(source).utf8();
-    if (!platform::create_directory(made)) return false;
-    if (platform::copy_permissions(source.utf8(), made) && platform::move_file(made, target.utf8()))
-        return true;
-    platform::remove_directory(made);
-    return false;
-}
-
-// Moves everything in a folder to another one, also what is saved there meanwhile, and removes the folder.
-bool move_content(const file_path& source, const file_path& target) {
-    do {
-        const auto listing = platform::list_directory(source.utf8());
-        if (!listing || !listing->complete()) return false;
-        for (const platform::directory_entry& entry : *listing) {
-            if (entry.name == "." || entry.name == "..") continue;
-            const file_path from = source.append_ascii(entry.name);
-            if (!shell_move(from, target.append_ascii(entry.name)) && path_exists(from)) return false;
-        }
-        if (platform::remove_directory(source.utf8())) return true;
-    } while (platform::last_error() == platform::directory_not_empty);
-    return false;
-}
-
 bool move(const file_path& source, const file_path& target, platform::if_exists existing) {
     if (platform::move_file(source.utf8(), target.utf8(), existing)) return true;
     // Only folders cannot be moved to another volume in one call.
-    if (platform::last_error() != platform::not_same_device || path_exists(target)) return false;
-    if (!make_on_same_volume(source, target)) return copy_then_delete(source, target);
-    // An overlay file system cannot rename a folder of a lower layer, but the files in it. Unlike copies,
-    // they stay the ones that programs have open.
-    if (move_content(source, target)) return true;
-    const std::uint32_t error = platform::last_error();
-    move_content(target, source);
-    platform::set_last_error(error);
-    return false;
+    return platform::last_error() == platform::not_same_device && !path_exists(target) &&
+           copy_then_delete(source, target);
 }
 
 } // namespace

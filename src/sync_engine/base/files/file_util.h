@@ -1,5 +1,5 @@
 // Operations on local files and folders by path. On failure they return false and leave out arguments
-// unchanged. What people keep in the sync folder is changed only through guarded_folder, which uses these.
+// unchanged. What people keep in the sync folder is changed only through guarded_folder.
 #pragma once
 
 #include "platform/files/file.h"

@@ -170,35 +170,6 @@ TEST(file_util, keeps_what_is_saved_while_a_folder_moves_to_another_volume) {
                 content_on_disk(volume.native() / "b/1999") == "new");
 }
 
-// As in a container: the kernel cannot rename a folder that comes from the lower layer.
-TEST(file_util, moves_a_folder_of_an_overlay_with_the_files_that_are_open) {
-    const small_volume volume("tmpfs");
-    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
-    const fs::path all = volume.native(), merged = all / "merged";
-    for (const char* folder : {"lower/a/sub", "lower/b/sub", "upper", "work", "merged"})
-        fs::create_directories(all / folder);
-    for (const char* file : {"a/one", "a/sub/open", "b/one", "b/sub/no\\name"})
-        std::ofstream(all / "lower" / file) << "old";
-    fs::permissions(all / "lower/a", fs::perms{0750});
-    const std::string layers = "lowerdir=" + (all / "lower").string() +
-                               ",upperdir=" + (all / "upper").string() +
-                               ",workdir=" + (all / "work").string();
-    if (mount("none", merged.c_str(), "overlay", 0, layers.c_str()) != 0)
-        GTEST_SKIP() << "there is no overlay";
-
-    std::ofstream open(merged / "a/sub/open", std::ios::app);
-    EXPECT_TRUE(shell_move(path(volume.path("merged\\a")), path(volume.path("merged\\moved"))));
-    open << " and new" << std::flush;
-    EXPECT_THAT(content_of(merged / "moved"), ElementsAre("one: old", "sub", "sub/open: old and new"));
-    EXPECT_EQ(status(merged / "moved").permissions(), fs::perms{0750});
-
-    EXPECT_FALSE(shell_move(path(volume.path("merged\\b")), path(volume.path("merged\\not moved"))));
-    EXPECT_THAT(content_of(merged / "b"), ElementsAre("one: old", "sub", "sub/no\\name: old"));
-    EXPECT_THAT(names_on_disk(merged), testing::UnorderedElementsAre("b", "moved"));
-    open.close();
-    umount2(merged.c_str(), MNT_DETACH);
-}
-
 TEST(file_util, moves_dangling_links) {
     const scratch_folder scratch;
     fs::create_symlink("nowhere", scratch.native() / "a");
