@@ -41,10 +41,11 @@ std::int32_t error_of(std::uint32_t reason) {
 
 } // namespace
 
-scoped_handle open_file(const file_path& path, std::uint32_t flags, bool* created, std::int32_t* error) {
+scoped_handle open_file(const platform::path_argument& path, std::uint32_t flags, bool* created,
+                        std::int32_t* error) {
     const platform::open_options how = options_of(flags);
     if (how.disposition == 0) return {};
-    scoped_handle file = platform::open_file(path.utf8(), how);
+    scoped_handle file = platform::open_file(path, how);
     const std::uint32_t reason = platform::last_error();
     if (created && file) {
         if (flags & open_or_create)

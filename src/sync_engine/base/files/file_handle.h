@@ -46,8 +46,12 @@ enum open_error : std::int32_t {
 
 // Opens or creates a file. `created` is set to whether the file is new, but only if the flags allow creating
 // one. Without one of the first group of flags, nothing is opened and neither out argument is written.
-scoped_handle open_file(const file_path& path, std::uint32_t flags, bool* created = nullptr,
+scoped_handle open_file(const platform::path_argument& path, std::uint32_t flags, bool* created = nullptr,
                         std::int32_t* error = nullptr);
+inline scoped_handle open_file(const file_path& path, std::uint32_t flags, bool* created = nullptr,
+                               std::int32_t* error = nullptr) {
+    return open_file(path.utf8(), flags, created, error);
+}
 inline bool close_file(platform::handle file) {
     return platform::close(file);
 }

@@ -3,7 +3,6 @@
 #include "platform/error.h"
 #include "platform/files/directory.h"
 #include "platform/files/file.h"
-#include "platform/files/real_path.h"
 #include "platform/files/volume.h"
 #include "plugin_support/base/assertion.h"
 #include "plugin_support/files/temp_filename.h"
@@ -58,11 +57,10 @@ std::string log_time(platform::file_time time) {
     return text;
 }
 
-bool append_text_to_file(const file_path& path, std::string_view text) {
-    const platform::unique_handle file =
-        platform::open_file(path.utf8(), {.access = platform::access_write,
-                                          .share = platform::share_all,
-                                          .disposition = platform::open_always});
+bool append_text_to_file(const platform::path_argument& path, std::string_view text) {
+    const platform::unique_handle file = platform::open_file(path, {.access = platform::access_write,
+                                                                    .share = platform::share_all,
+                                                                    .disposition = platform::open_always});
     const auto info = platform::get_file_info(file.get());
     return info && platform::write_at(file.get(), info->size, text.data(), text.size());
 }
@@ -138,7 +136,8 @@ void cache_file_mgr::clean_up(platform::file_time now) {
         file_path::from_utf8(day_name(platform::to_local(now - days_to_keep * day_length)));
     for (const file_path& day : day_folders()) {
         if (day.base_name().text() > newest_expired.text() || !root_.is_present()) return;
-        if (!platform::delete_tree(day.utf8())) return log_file_error("delete", day.utf8());
+        if (!platform::delete_tree(root_.folder().without_links(day)))
+            return log_file_error("delete", day.utf8());
     }
 }
 
@@ -167,7 +166,7 @@ void cache_file_mgr::keep_disk_free() {
 // Returns the oldest ones that have this size together, or all.
 std::vector<old_version> cache_file_mgr::old_versions(std::uint64_t bytes) {
     if (!may_have_old_versions_ || !root_.is_present()) return {};
-    std::vector<old_version> found = find_old_versions(root_.folder().root(), day_folders(), bytes);
+    std::vector<old_version> found = find_old_versions(root_.folder(), day_folders(), bytes);
     may_have_old_versions_ = !found.empty();
     return found;
 }
@@ -177,9 +176,9 @@ std::vector<old_version> cache_file_mgr::old_versions(std::uint64_t bytes) {
 bool cache_file_mgr::has_room_for(std::uint64_t size) const {
     const file_path path = root_.folder().root().append(cache_folder_name).append(u"room");
     const platform::unique_handle file =
-        platform::open_file(path.utf8(), {.access = platform::access_write,
-                                          .disposition = platform::create_new,
-                                          .flags = platform::flag_delete_on_close});
+        platform::open_file(root_.folder().without_links(path), {.access = platform::access_write,
+                                                                 .disposition = platform::create_new,
+                                                                 .flags = platform::flag_delete_on_close});
     return (file && platform::reserve(file.get(), size)) || platform::last_error() != platform::disk_full;
 }
 
@@ -187,14 +186,14 @@ bool cache_file_mgr::has_room_for(std::uint64_t size) const {
 bool cache_file_mgr::delete_oldest(const std::vector<old_version>& versions, std::uint64_t bytes) {
     for (const old_version& version : versions) {
         if (bytes == 0) break;
-        const std::string file = version.file.utf8(), newer = version.newer.utf8();
-        if (!root_.is_present() || !platform::get_file_info(newer)) continue;
-        if (platform::resolve_links(file) != file || platform::resolve_links(newer) != newer) continue;
+        const platform::path_argument file = root_.folder().without_links(version.file);
+        if (!root_.is_present() || !platform::get_file_info(root_.folder().without_links(version.newer)))
+            continue;
         if (!platform::delete_file(file)) {
-            log_file_error("delete", file);
+            log_file_error("delete", file.text());
             continue;
         }
-        platform::write_debug_text("deleted an old version to make room: " + file);
+        platform::write_debug_text("deleted an old version to make room: " + file.text());
         last_deletion_ = platform::tick64();
         bytes -= std::min(bytes, version.size);
     }
@@ -221,7 +220,7 @@ void cache_file_mgr::append_log_line(const file_path& day, const file_path& sour
     const std::int64_t epoch = time_to_unix_seconds(time_from_file_time(time));
     const std::string line = source.remove_prefix(root).utf8() + '|' + kept.remove_prefix(root).utf8() + '|' +
                              std::string(id) + '|' + log_time(time) + '|' + int64_to_string(epoch) + "\r\n";
-    if (append_text_to_file(day.append(u"cache.log"), line))
+    if (append_text_to_file(root_.folder().without_links(day.append(u"cache.log")), line))
         log_failures_.note_success();
     else
         log_failures_.note_failure(last_error_text());

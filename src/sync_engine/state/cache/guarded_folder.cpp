@@ -27,7 +27,7 @@ bool guarded_folder::create_folders(const file_path& path) {
     if (!create_folders(path.dir_name()) || !is_present()) return false;
     const bool is_cache_folder = path.base_name().text() == cache_folder_name;
     using enum platform::folder_access;
-    if (!platform::create_directory(path.utf8(), is_cache_folder ? owner_only : normal)) {
+    if (!platform::create_directory(folder_.without_links(path), is_cache_folder ? owner_only : normal)) {
         const std::uint32_t error = platform::last_error();
         if (file_util::directory_exists(path)) return may_use(path);
         platform::set_last_error(error);
@@ -49,7 +49,7 @@ bool guarded_folder::may_use(const file_path& folder) const {
 
 bool guarded_folder::remove_folder(const file_path& path) {
     vorhelm_assert(holds(path));
-    if (!is_present() || !platform::remove_directory(path.utf8())) return false;
+    if (!is_present() || !platform::remove_directory(folder_.without_links(path))) return false;
     note_change(path);
     return true;
 }
@@ -57,7 +57,8 @@ bool guarded_folder::remove_folder(const file_path& path) {
 bool guarded_folder::move(const file_path& from, const file_path& to, platform::if_exists existing) {
     vorhelm_assert(holds(from) && holds(to));
     vorhelm_assert(existing != platform::if_exists::replace);
-    if (!is_present() || !file_util::shell_move(from, to, existing)) return false;
+    if (!is_present()) return false;
+    if (!platform::move_file(folder_.without_links(from), folder_.without_links(to), existing)) return false;
     note_change(from);
     note_change(to);
     return true;
@@ -67,9 +68,10 @@ bool guarded_folder::flush() {
     if (!is_present()) return false;
     std::erase_if(unflushed_, [this](const auto& changed) {
         const auto& [folder, paths] = changed;
-        // A folder that has been removed since has nothing to flush.
-        if (platform::flush_folder_of(folder_.make_local_path(*paths.begin()).utf8()) ||
-            platform::last_error() == platform::path_not_found) {
+        // A folder that has been removed since, or replaced by a link, has nothing to flush.
+        if (platform::flush_folder_of(folder_.without_links(*paths.begin())) ||
+            platform::last_error() == platform::path_not_found ||
+            platform::last_error() == platform::name_unresolvable) {
             failures_.note_success(folder);
             return true;
         }

@@ -14,6 +14,9 @@ namespace halvesta {
 // Creates and moves files in the sync folder on behalf of the service, and only while its root is there. The
 // root itself is never created: made anew, it would pass for one whose files the user has deleted.
 //
+// No link below the root is followed, also if it takes the place of a folder during a call. The call then
+// fails with name_unresolvable, and may succeed later.
+//
 // Every call fails with path_not_found while the root is missing. Frame thread only.
 class guarded_folder {
 public:

@@ -1,6 +1,5 @@
 #include "sync_engine/state/cache/old_versions.h"
 
-#include "platform/files/real_path.h"
 #include "platform/files/whole_file.h"
 #include "sync_engine/base/numbers.h"
 #include "sync_engine/state/changes/disk_view.h"
@@ -56,11 +55,15 @@ void read_log(const std::string& root, const std::string& day, std::vector<logge
     }
 }
 
+file_path path_of(const sync_folder& folder, const logged_copy& copy) {
+    return file_path::from_utf8(folder.root().utf8() + copy.kept);
+}
+
 // Returns 0 unless a plain file lies there. One that was written to since it was kept may hold what somebody
 // has just saved, and does not count either. Nor does an empty one: it is no version to go back to.
-std::uint64_t size_of_copy(const std::string& root, logged_copy& copy) {
+std::uint64_t size_of_copy(const sync_folder& folder, logged_copy& copy) {
     if (copy.size) return *copy.size;
-    const auto info = platform::get_file_info(root + copy.kept);
+    const auto info = platform::get_file_info(folder.without_links(path_of(folder, copy)));
     const bool counts = info && !info->is_directory() && !is_left_out(*info) &&
                         time_to_unix_seconds(time_from_file_time(info->written)) <= copy.time;
     return copy.size.emplace(counts ? info->size : 0);
@@ -72,10 +75,9 @@ std::string cache_subfolder(std::string_view id) {
     return std::string(id.substr(0, 2)) + '\\' + std::string(id.substr(id.size() - 2));
 }
 
-std::vector<old_version> find_old_versions(const file_path& root, const std::vector<file_path>& days,
+std::vector<old_version> find_old_versions(const sync_folder& folder, const std::vector<file_path>& days,
                                            std::uint64_t bytes) {
-    const auto real_root = platform::resolve_links(root.utf8());
-    if (!real_root) return {};
+    const file_path& root = folder.root();
     std::vector<logged_copy> copies;
     for (const file_path& day : days) read_log(root.utf8(), day.remove_prefix(root).utf8(), copies);
 
@@ -94,16 +96,12 @@ std::vector<old_version> find_old_versions(const file_path& root, const std::vec
         if (bytes == 0) break;
         std::vector<logged_copy*>& versions = versions_of[copy->source];
         // The oldest one stays in the list, since all of them may be gone.
-        while (versions.size() > 1 && versions.back() != copy &&
-               size_of_copy(*real_root, *versions.back()) == 0)
+        while (versions.size() > 1 && versions.back() != copy && size_of_copy(folder, *versions.back()) == 0)
             versions.pop_back();
         if (versions.back() == copy) continue;
-        const std::uint64_t size = size_of_copy(*real_root, *copy);
+        const std::uint64_t size = size_of_copy(folder, *copy);
         if (size == 0) continue;
-        const auto path_of = [&](const logged_copy& each) {
-            return file_path::from_utf8(*real_root + each.kept);
-        };
-        found.push_back({path_of(*copy), path_of(*versions.back()), size});
+        found.push_back({path_of(folder, *copy), path_of(folder, *versions.back()), size});
         bytes -= std::min(bytes, size);
     }
     return found;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "sync_engine/base/files/file_path.h"
+#include "sync_engine/state/paths/sync_folder.h"
 
 #include <cstdint>
 #include <string>
@@ -23,8 +23,8 @@ struct old_version {
 //
 // Only "cache.log" says where a copy came from. The user may have edited it, and a power cut torn it. So a
 // line counts only if it leads to a plain file where such a copy belongs, and what is in doubt is no old
-// version. Links below the root are not noticed, so look for them before you delete a file.
-std::vector<old_version> find_old_versions(const file_path& root, const std::vector<file_path>& days,
+// version.
+std::vector<old_version> find_old_versions(const sync_folder& folder, const std::vector<file_path>& days,
                                            std::uint64_t bytes);
 
 } // namespace halvesta

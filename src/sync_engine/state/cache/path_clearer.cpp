@@ -18,24 +18,24 @@ bool is_plain_file(const platform::file_info& info) {
 }
 
 // Examines a file in the cache folder, which disk_view leaves out.
-disk_view::sight look_at_kept(const file_path& kept) {
-    const auto info = platform::get_file_info(kept.utf8());
+disk_view::sight look_at_kept(const sync_folder& folder, const file_path& kept) {
+    const auto info = platform::get_file_info(folder.without_links(kept));
     if (!info || !is_plain_file(*info)) return {presence::unknown, {}};
     return {presence::file, file_util::file_info(*info)};
 }
 
-bool is_open_for_writing(const file_path& file) {
-    if (!platform::is_open_for_writing(file.utf8())) return false;
+bool is_open_for_writing(const sync_folder& folder, const file_path& file) {
+    if (!platform::is_open_for_writing(folder.without_links(file))) return false;
     platform::set_last_error(platform::sharing_violation);
     return true;
 }
 
-// Returns the result of a change that has failed. What is in use, or has just moved, may be free soon. A full
-// disk is told of elsewhere.
+// Returns the result of a change that has failed. What is in use, or has just moved or become a link, may be
+// free soon. A full disk is told of elsewhere.
 clear_result result_of_failure() {
     const std::uint32_t error = platform::last_error();
     const bool may_pass = error == platform::sharing_violation || error == platform::disk_full ||
-                          platform::means_missing(error);
+                          error == platform::name_unresolvable || platform::means_missing(error);
     return may_pass ? clear_result::try_later : clear_result::refused;
 }
 
@@ -66,12 +66,13 @@ bool may_be_synced_version(const file_node& node, const disk_view::sight& now) {
 clear_result path_clearer::keep_copy(const file_node& node) {
     return clear(node.path, [&](const disk_view::sight& now, const file_path& file) {
         if (!is_synced_version(node, now)) return clear_result::differs;
-        if (is_open_for_writing(file)) return clear_result::try_later;
+        if (is_open_for_writing(root_.folder(), file)) return clear_result::try_later;
         const file_path kept = cache_.keep_copy(file, node.local.gcid);
         if (kept.empty()) return result_of_failure();
         // A program may have saved it or opened it since the look. No other can find it any more, so once
         // nobody has it open for writing, its size and time are final.
-        const bool is_unchanged = !is_open_for_writing(kept) && is_synced_version(node, look_at_kept(kept));
+        const bool is_unchanged = !is_open_for_writing(root_.folder(), kept) &&
+                                  is_synced_version(node, look_at_kept(root_.folder(), kept));
         return is_unchanged ? clear_result::removed : return_to_user(kept, file);
     });
 }
@@ -85,13 +86,13 @@ clear_result path_clearer::move_aside(std::u16string_view path) {
 clear_result path_clearer::remove_local_folder(std::u16string_view path) {
     return clear(path, [&](const disk_view::sight& now, const file_path& folder) {
         if (now.what != presence::folder) return clear_result::differs;
-        const auto listing = platform::list_directory(folder.utf8());
+        const auto listing = platform::list_directory(root_.folder().without_links(folder));
         if (!listing) return result_of_failure();
         if (!folder_holds_only(*listing, is_ignored_name)) return clear_result::not_empty;
         for (const platform::directory_entry& entry : *listing) {
             if (entry.info.is_directory()) continue; // "." and ".."
             const file_path file = folder.append_ascii(entry.name);
-            if (is_open_for_writing(file) || cache_.keep_copy(file, no_content_id).empty())
+            if (is_open_for_writing(root_.folder(), file) || cache_.keep_copy(file, no_content_id).empty())
                 return result_of_failure();
         }
         if (root_.remove_folder(folder)) return clear_result::removed;

@@ -45,7 +45,7 @@ bool busy_files::must_wait(change_record& record, const path_key& key, const fil
 
 bool busy_files::is_rewritten(const file_node& node, std::uint64_t since) const {
     return platform::tick64() - since < longest_rewrite &&
-           platform::is_open_for_writing(folder_.make_local_path(node.path).utf8());
+           platform::is_open_for_writing(folder_.without_links(node.path));
 }
 
 std::vector<change_record> busy_files::records() const {

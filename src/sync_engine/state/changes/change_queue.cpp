@@ -68,7 +68,7 @@ std::size_t change_queue::count() const {
 bool change_queue::is_locked(const std::u16string& path) const {
     if (disk_view(folder_).look(path).what != presence::file) return false;
     const scoped_handle file =
-        platform::open_file(folder_.make_local_path(path).utf8(), {.share = platform::share_all});
+        platform::open_file(folder_.without_links(path), {.share = platform::share_all});
     return !file && platform::last_error() == platform::sharing_violation;
 }
 

@@ -39,14 +39,23 @@ hash_code file_hasher::check_path(const hash_request& request) const {
     }
 }
 
+// Returns `hashed` for a folder or an empty file that certainly lies in the sync folder. Nothing else proves
+// that no link was on the way: they are not opened.
+hash_code file_hasher::check_place(const hash_request& request) const {
+    const auto found = platform::get_file_info(folder_.without_links(request.path));
+    if (!found) return hash_code::unreadable;
+    return is_requested_version(file_util::file_info(*found), request) ? hash_code::hashed
+                                                                       : hash_code::changed;
+}
+
 hash_code file_hasher::hash_file(hash_result& result, const std::function<bool()>& may_continue) {
     const hash_request& request = result.request;
     if (const hash_code before = check_path(request); before != hash_code::hashed) return before;
-    if (request.size == 0) return hash_code::hashed; // so it needs no permission to be read
+    if (request.size == 0) return check_place(request); // so it needs no permission to be read
 
     std::int32_t error = file_util::open_ok;
     const scoped_handle file =
-        file_util::open_file(folder_.make_local_path(request.path),
+        file_util::open_file(folder_.without_links(request.path),
                              file_util::open_if_exists | file_util::access_read, nullptr, &error);
     if (error == file_util::open_in_use || error == file_util::open_access_denied) return hash_code::locked;
     if (!file) return hash_code::unreadable;
@@ -55,7 +64,7 @@ hash_code file_hasher::hash_file(hash_result& result, const std::function<bool()
     const hash_code code = hash_chunks(file.get(), result, may_continue);
     if (code != hash_code::hashed) return code;
 
-    // A folder on the way may have been a link just when the file was opened, so the file itself must be the
+    // Another file may have taken the path since it was opened, so the one that was read must be the
     // requested version too.
     file_util::file_info opened;
     if (!file_util::get_file_info_by_handle(file.get(), opened)) return hash_code::unreadable;

@@ -32,6 +32,7 @@ private:
     };
 
     hash_code check_path(const hash_request& request) const;
+    hash_code check_place(const hash_request& request) const;
     hash_code hash_file(hash_result& result, const std::function<bool()>& may_continue);
     void add_with_pauses(std::string_view data);
 

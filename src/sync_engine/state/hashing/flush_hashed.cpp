@@ -2,13 +2,14 @@
 
 #include "plugin_support/base/assertion.h"
 #include "sync_engine/base/files/file_handle.h"
+#include "sync_engine/state/paths/server_path.h"
 
 #include <map>
 
 namespace halvesta {
 namespace {
 
-bool flush_content(const file_path& path) {
+bool flush_content(const platform::path_argument& path) {
     const scoped_handle file = file_util::open_file(path, file_util::open_if_exists | file_util::access_read);
     return file && file_util::flush_file(file.get());
 }
@@ -21,9 +22,9 @@ bool flush_hashed(const sync_folder& folder, std::span<hash_result* const> hashe
     for (hash_result* const result : hashed) {
         if (!may_continue()) return false;
         debug_assert(result->code == hash_code::hashed);
-        const file_path path = folder.make_local_path(result->request.path);
-        const auto [parent, is_new] = folders.try_emplace(path.dir_name().text());
-        if (is_new) parent->second = platform::flush_folder_of(path.utf8());
+        const platform::path_argument path = folder.without_links(result->request.path);
+        const auto [parent, is_new] = folders.try_emplace(std::u16string(parent_path(result->request.path)));
+        if (is_new) parent->second = platform::flush_folder_of(path);
         const bool has_content = result->request.size > 0;
         if (parent->second && (flush_content(path) || !has_content)) continue;
         result->code = hash_code::unreadable;

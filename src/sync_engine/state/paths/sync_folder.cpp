@@ -30,4 +30,9 @@ std::u16string sync_folder::to_server_path(const file_path& local_path) const {
     return path;
 }
 
+platform::path_argument sync_folder::without_links(const file_path& local_path) const {
+    debug_assert(is_at_or_below(local_path.text(), root_.text()));
+    return {local_path.utf8(), root_.utf8().size()};
+}
+
 } // namespace halvesta

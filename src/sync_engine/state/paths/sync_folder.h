@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/files/path.h"
 #include "sync_engine/base/files/file_path.h"
 
 namespace halvesta {
@@ -16,6 +17,13 @@ public:
     file_path make_local_path(std::u16string_view server_path) const;
     // Returns the service's path for the root or a path below it, in whatever case of A to Z.
     std::u16string to_server_path(const file_path& local_path) const;
+
+    // Returns a path below the root for a call that must not leave the folder: the root itself may lie behind
+    // links, but none below it is followed. Others may be able to put one there at any moment.
+    platform::path_argument without_links(const file_path& local_path) const;
+    platform::path_argument without_links(std::u16string_view server_path) const {
+        return without_links(make_local_path(server_path));
+    }
 
 private:
     const file_path root_;

@@ -264,7 +264,7 @@ void download_task_manager::on_prepared(const path_key& key, const spare_file_or
     case spare_file_result::disk_full: return do_without_copy(item, order);
     case spare_file_result::wrong_content:
         reports_.count_mismatch(item.gcid);
-        if (!order.target.empty() && engine_.root.is_present()) platform::delete_file(order.target.utf8());
+        if (!order.target.empty()) delete_spare(order.target);
         [[fallthrough]];
     case spare_file_result::failed: break;
     }
@@ -387,10 +387,13 @@ disk_view::sight download_task_manager::look(const file_node& node) const {
     return disk_view(engine_.root.folder()).look(node.path);
 }
 
+void download_task_manager::delete_spare(const file_path& file) {
+    if (engine_.root.is_present()) platform::delete_file(engine_.root.folder().without_links(file));
+}
+
 void download_task_manager::remove(download_item& item) {
     if (item.state() != download_state::installed) has_leftovers_ = true;
-    if (item.spare && !item.spare->is_kept_copy && engine_.root.is_present())
-        platform::delete_file(item.spare->path.utf8());
+    if (item.spare && !item.spare->is_kept_copy) delete_spare(item.spare->path);
     told_.erase(item.key());
     queue_.remove(item);
 }

@@ -114,6 +114,7 @@ private:
     void finish(download_item& item);
 
     disk_view::sight look(const file_node& node) const;
+    void delete_spare(const file_path& file);
     void remove(download_item& item);
     void let_others_fetch(const download_item& item);
     void retry_later(download_item& item);

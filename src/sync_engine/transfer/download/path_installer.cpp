@@ -51,14 +51,17 @@ install_result path_installer::make_folder(std::u16string_view path) {
 install_result path_installer::place_file(const file_node& node, const spare_file& spare) {
     vorhelm_assert(node.server.state == server_state::changed);
     const disk_view::sight now = look(node.path);
-    const file_path target = root_.folder().make_local_path(node.path);
-    if (now.what == presence::file && !platform::copy_permissions(target.utf8(), spare.path.utf8()))
+    const sync_folder& folder = root_.folder();
+    const file_path target = folder.make_local_path(node.path);
+    if (now.what == presence::file &&
+        !platform::copy_permissions(folder.without_links(target), folder.without_links(spare.path)))
         return fail("copying the permissions of", node.path);
     if (const install_result room = make_room(node.path, now); room != install_result::done) return room;
     if (const install_result parent = make_folder(parent_path(node.path)); parent != install_result::done)
         return parent;
     if (now.what != presence::file &&
-        !platform::inherit_permissions(target.dir_name().utf8(), spare.path.utf8(), spare.mode))
+        !platform::inherit_permissions(folder.without_links(target.dir_name()),
+                                       folder.without_links(spare.path), spare.mode))
         return fail("setting the permissions of", node.path);
     // What stood there may have hidden another name that differs only in case. That one is left alone.
     const bool has_made_room = now.what != presence::missing;
@@ -101,7 +104,9 @@ install_result path_installer::wait_for_name(std::u16string_view path) {
 
 install_result path_installer::fail(std::string_view action, std::u16string_view path) {
     failures_.note_failure(action, path);
-    return install_result::failed;
+    // Somebody has just put a link in a folder's place. What remains of that is seen by the next look.
+    const bool has_changed = platform::last_error() == platform::name_unresolvable;
+    return has_changed ? install_result::try_soon : install_result::failed;
 }
 
 } // namespace halvesta

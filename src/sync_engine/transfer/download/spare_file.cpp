@@ -53,10 +53,9 @@ made_spare_file verify(const sync_folder& folder, const spare_file_order& order,
 // from before it was read: it is no longer unchanged then.
 made_spare_file take_kept_copy(const sync_folder& folder, const spare_file_order& order,
                                const std::function<bool()>& may_continue) {
-    const std::string kept = order.source.utf8();
+    const platform::path_argument kept = folder.without_links(order.source);
     const auto mode = platform::get_copy_mode(kept);
-    const scoped_handle file =
-        file_util::open_file(order.source, file_util::open_if_exists | file_util::access_read);
+    const scoped_handle file = file_util::open_file(kept, file_util::open_if_exists | file_util::access_read);
     if (!mode || !file) {
         made_spare_file failed = failure();
         if (is_missing(order.source)) failed.result = spare_file_result::source_missing;
@@ -85,16 +84,20 @@ made_spare_file make_spare_file(const sync_folder& folder, const spare_file_orde
     if (order.needs_no_copy && lacking_space(folder.root(), order.size) > 0)
         return {.result = spare_file_result::disk_full, .error = platform::disk_full};
     const bool is_copy = !order.source.empty();
-    const auto mode = is_copy ? platform::get_copy_mode(order.source.utf8()) : platform::new_file_mode;
-    if (is_copy &&
-        !(mode && platform::copy_file(order.source.utf8(), order.target.utf8(), platform::if_exists::replace,
-                                      [&](std::uint64_t, std::uint64_t) { return may_continue(); }))) {
+    const platform::path_argument target = folder.without_links(order.target);
+    const auto copy_source = [&] {
+        return platform::copy_file(folder.without_links(order.source), target, platform::if_exists::replace,
+                                   [&](std::uint64_t, std::uint64_t) { return may_continue(); });
+    };
+    const auto mode =
+        is_copy ? platform::get_copy_mode(folder.without_links(order.source)) : platform::new_file_mode;
+    if (is_copy && !(mode && copy_source())) {
         made_spare_file failed = failure();
         if (is_missing(order.source)) failed.result = spare_file_result::source_missing;
         return failed;
     }
     const scoped_handle file =
-        file_util::open_file(order.target, file_util::open_if_exists | file_util::access_read);
+        file_util::open_file(target, file_util::open_if_exists | file_util::access_read);
     if (!file) return failure();
     made_spare_file made = verify(folder, order, file.get(), may_continue);
     if (made.result != spare_file_result::ready) return made;

@@ -64,7 +64,7 @@ bool spare_folder::delete_others(const std::vector<std::string>& gcids, const st
         if (name.starts_with('~') && !needed.empty()) continue; // a copy that is being made
         is_clean = false;
         if (!root_.is_present()) break;
-        platform::delete_file(folder + '\\' + name);
+        platform::delete_file(root_.folder().without_links(path().append_ascii(name)));
     }
     return is_clean;
 }

@@ -23,7 +23,7 @@ read_result read_chunk(const sync_folder& folder, const chunk_request& chunk, st
 
     std::int32_t error = file_util::open_ok;
     const scoped_handle file =
-        file_util::open_file(folder.make_local_path(chunk.path),
+        file_util::open_file(folder.without_links(chunk.path),
                              file_util::open_if_exists | file_util::access_read, nullptr, &error);
     if (!file) return result_of(static_cast<file_util::open_error>(error));
 

@@ -46,7 +46,7 @@ protected:
         for (const char* day : {monday, tuesday})
             days.push_back(root.append(u".norvek.cache").append(u".delete").append_ascii(day));
         std::vector<std::string> contents;
-        for (const old_version& version : find_old_versions(root, days, bytes)) {
+        for (const old_version& version : find_old_versions(sync_folder(root), days, bytes)) {
             contents.push_back(content_on_disk(*platform::native_path(version.file.utf8())));
             EXPECT_EQ(version.size, contents.back().size());
         }
