@@ -11,7 +11,7 @@ import sys
 
 from edits import CHUNK
 from mounts import enter_own_mounts, unmount
-from random_edits import CHANGES, RandomEdits
+from random_edits import RandomEdits
 
 VOLUMES = (("exfat-fuse", "mkfs.exfat"), ("ntfs-3g", "mkfs.ntfs", "--quick", "--force"), ("ext4", "mkfs.ext4", "-q"))
 SIZE = 1 << 30
@@ -67,8 +67,8 @@ class StickEdits(RandomEdits):
 
     _number = itertools.count(1)
 
-    def __init__(self, number, folder, outside, chance, changes=CHANGES):
-        super().__init__(folder, outside, chance, (*changes, "change_case", "change_case"))
+    def __init__(self, number, *arguments):
+        super().__init__(*arguments)
         self._own_name = OWN_NAMES[number]
 
     def draw(self):

@@ -272,6 +272,9 @@ class Teller:
         self.plot = Plot(kind or drawn, size, has_sticks)
         # Others keep a file that was emptied, under a conflict name.
         changes = [change for change in CHANGES if self.plot.kind not in (ALONE, APART) or change != "empty"]
+        # A service that was restored brings back the name in the other case, and not every stick holds both.
+        if has_sticks and kind != RESTORED:
+            changes += ["change_case"] * 2
         self._edits = [self.plot.edits(number, None, None, self._chance, changes) for number in range(size)]
 
     def next_line(self):
