@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <iterator>
 
 namespace halvesta {
 namespace {
@@ -20,7 +19,6 @@ enum timer : std::uint32_t {
 constexpr std::uint32_t hand_over_period = 1000;
 constexpr std::uint32_t root_period = 3000;
 constexpr std::uint64_t quiet_time = 3000;
-constexpr std::uint64_t longest_removal = 20'000;
 
 constexpr std::uint32_t max_batches = 30; // until changes are handed over although it is not quiet
 
@@ -233,12 +231,10 @@ void file_change_transaction::classify() {
     unknown_.insert(found.unknown.begin(), found.unknown.end());
     for (std::u16string& path : found.folders) scan_.scan(std::move(path), false);
     if (!found.left_out.empty()) notices_.notify(text_id::not_synced, found.left_out);
-    if (noticed_.empty()) noticed_since_ = platform::tick64();
     if (found.is_scanned)
         submit(found.changed);
     else
-        std::ranges::copy_if(found.changed, std::back_inserter(noticed_),
-                             [&](const path_key& key) { return noticed_keys_.insert(key).second; });
+        note(found.changed);
     if (classifier_.pending_count() > 0)
         classify_soon();
     else if (stage_ == stage::first_scan && !scan_.is_scanning_all() && posted_ == 0)
@@ -252,6 +248,15 @@ void file_change_transaction::finish_first_scan() {
 }
 
 // Handing over.
+
+// Keeps changes until they are handed over.
+void file_change_transaction::note(const std::vector<path_key>& changed) {
+    for (const path_key& key : changed) {
+        if (!noticed_keys_.insert(key).second) continue;
+        noticed_.push_back(key);
+        last_noticed_ = platform::tick64();
+    }
+}
 
 void file_change_transaction::note_batch() {
     last_batch_ = platform::tick64();
@@ -268,11 +273,12 @@ void file_change_transaction::hand_over() {
     submit(std::exchange(noticed_, {}));
 }
 
-// Returns true while somebody may still be removing a folder. It is handed over as a whole, if possible.
+// Returns true while somebody may still be removing a folder, which is handed over as a whole. That ends:
+// each path counts once, and only if it was synced.
 bool file_change_transaction::is_removing() const {
     const file_node* const last = noticed_.empty() ? nullptr : state_.tree().find(noticed_.back());
     return last && last->local.state == local_state::removed && !last->local.details->old_gcid.empty() &&
-           platform::tick64() - noticed_since_ < longest_removal;
+           platform::tick64() - last_noticed_ < quiet_time;
 }
 
 // Takes back the removals of what is hidden by now. Who moves a folder to another disk and puts a link in its

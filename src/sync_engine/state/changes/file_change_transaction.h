@@ -89,6 +89,7 @@ private:
     void start_scan();
     bool is_loaded() const { return stage_ >= stage::first_scan; }
     void drop_unstored_nodes();
+    void note(const std::vector<path_key>& changed);
     void note_batch();
     void classify_soon();
     void classify();
@@ -114,7 +115,7 @@ private:
     bool is_classifying_ = false;      // a call of classify() is on its way
     std::vector<path_key> noticed_;    // changes to hand over when it is quiet, each path once
     std::unordered_set<path_key, path_key::hash> noticed_keys_; // the same ones
-    std::uint64_t noticed_since_ = 0;                           // the tick of the first of them
+    std::uint64_t last_noticed_ = 0;                            // the tick at which the last one came
     std::uint64_t last_batch_ = 0;
     std::uint32_t batches_ = 0;           // since the last time
     std::atomic<std::size_t> posted_ = 0; // records on their way from the threads

@@ -313,7 +313,6 @@ TEST(watched_folders, go_on_with_changes_that_were_hidden) {
     folder.wait_until([&] { return folder.is_handed_over(u"/d/x"); });
 }
 
-// The last run has found a part of it. The rest is found by the scan, which does not wait for that.
 // As when it was moved to another disk.
 TEST(watched_folders, keep_a_folder_that_a_link_has_replaced_before_its_removal_was_handed_over) {
     synced_folder folder;
@@ -327,6 +326,7 @@ TEST(watched_folders, keep_a_folder_that_a_link_has_replaced_before_its_removal_
     EXPECT_THAT(folder.changes_after("rm d"), removals);
 }
 
+// The last run has found a part of it. The rest is found by the scan, which does not wait for that.
 TEST(watched_folders, hand_over_what_was_in_a_removed_folder_before_it) {
     synced_folder folder;
     EXPECT_THAT(folder.changes_after("rm d/x"), ElementsAre("-/d/x"));
