@@ -181,7 +181,10 @@ void remote_changes::apply_removal(const file_node& node, outcome& all) {
         all.to_retry.push_back(node.key);
         return;
     }
-    case clear_result::refused: report_refusal(node); [[fallthrough]];
+    case clear_result::refused:
+        state_.set_removal_refused(node.key);
+        report_refusal(node);
+        [[fallthrough]];
     case clear_result::try_later: all.to_retry.push_back(node.key); return;
     case clear_result::missing:
     case clear_result::differs:

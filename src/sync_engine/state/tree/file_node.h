@@ -73,6 +73,7 @@ struct server_record {
     std::int64_t size = -1;
     std::string gcid;
     std::vector<block_base> block_list;
+    bool is_refused = false; // the system has not let this removal be applied here. Never stored.
 };
 
 struct file_node {

@@ -334,6 +334,12 @@ void sync_state::set_under_way(const path_key& key, bool is_under_way) {
         node->local.under_way_since = is_under_way ? platform::tick() : 0;
 }
 
+void sync_state::set_removal_refused(const path_key& key) {
+    const auto guard = begin_operation();
+    file_node* const node = tree_.find(key);
+    if (node && node->server.state == server_state::removed) node->server.is_refused = true;
+}
+
 bool sync_state::mark_node_error(const path_key& key, std::string_view action_id) {
     const file_node* const node = tree().lookup(key);
     if (!node || !node->local.is_pending() || node->local.action_id != action_id) return false;

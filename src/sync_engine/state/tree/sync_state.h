@@ -122,6 +122,9 @@ public:
 
     // Notes whether a pending change is on its way to the service.
     void set_under_way(const path_key& key, bool is_under_way);
+    // Notes that the service's removal of a path was refused here. It is tried again, but may take long.
+    void set_removal_refused(const path_key& key);
+
     // Marks a change as failed if it is still pending. Returns false if it is not.
     bool mark_node_error(const path_key& key, std::string_view action_id);
     void clear_node_error(const path_key& key); // makes it pending again

@@ -232,7 +232,8 @@ bool download_task_manager::can_do_without_copy(const download_item& item, const
     if (engine_.cache.holds(source)) return !item.must_copy;
     const std::u16string path = engine_.root.folder().to_server_path(source);
     const file_node* const node = engine_.state.tree().find(make_path_key(path));
-    return node && node->server.state == server_state::removed && item.failures < tries_without_copy;
+    return node && node->server.state == server_state::removed && !node->server.is_refused &&
+           item.failures < tries_without_copy;
 }
 
 // Makes the target a spare file: from a copy of the source, or from what is there already. Without a target

@@ -459,6 +459,25 @@ TEST(download_task_manager, moves_kept_copies_that_the_disk_cannot_hold_twice) {
     EXPECT_THAT(left, testing::UnorderedElementsAre("cancelled", "damaged"));
 }
 
+// Without the refusal, the path would wait for eight minutes until the old one is removed.
+TEST(download_task_manager, copies_what_the_system_does_not_let_it_remove) {
+    const small_volume volume("tmpfs", 10'000'000);
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    download_rig rig({}, 1, volume.path(""), volume.native());
+    const std::string content(4'900'000, 'x'); // twice that fits, but leaves less than a tenth
+    std::ofstream(rig.folder.disk / "old") << content;
+    rig.record_synced("/old", content);
+    rig.run([&] {
+        const server_entry removal{.path = u"/old", .is_removed = true};
+        rig.state().store_server_changes({&removal, 1}, 1);
+        rig.state().set_removal_refused(make_path_key(u"/old"));
+    });
+    rig.store({"none of these"});
+    rig.download({{"/new", content}});
+    EXPECT_TRUE(rig.on_disk("/new") == content);
+    EXPECT_EQ(rig.downloads(), 0);
+}
+
 TEST(download_task_manager, shares_one_kept_copy_on_a_disk_without_room_for_another) {
     const small_volume volume("tmpfs", 4'000'000);
     if (!volume) GTEST_SKIP() << "mounting is not allowed here";
