@@ -2,6 +2,7 @@
 
 import time
 
+from edits import replace
 from sync_test import SYNCED, main
 from team import STATUS_PERIOD, TeamTest, plain_name
 from trees import FOLDER, read_folder
@@ -26,6 +27,16 @@ class Moments(TeamTest):
         (self.other.folder / "a").write_text("other")
         self.service.switch()
         self.expect(a="one", a_conflict="other")
+
+    def test_an_identical_copy_during_a_download(self):
+        """It is the old version still, and no edit."""
+        self.begin("a")
+        self.service.switch("download held x1")
+        (self.one.folder / "a").write_text("one")
+        self.service.wait_for_log("download: the answer is late")
+        replace(self.other.folder / "a", b"old")
+        self.service.switch()
+        self.expect(a="one")
 
     def test_a_file_that_is_open_when_its_edit_comes(self):
         self.begin("a")

@@ -44,7 +44,7 @@ local_record synced_version_of(const local_record& local) {
 
 local_columns columns_of(const local_record& local) {
     if (local.state == local_state::none) return {};
-    if (local.may_be_synced) return columns_of(synced_version_of(local));
+    if (local.may_be_synced()) return columns_of(synced_version_of(local));
     local_columns columns{.action_id = hex_encode(local.action_id)};
     if (local.details) columns.pending_details = make_pending_details(*local.details);
     if (local.state == local_state::removed) {

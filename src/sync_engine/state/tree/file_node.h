@@ -41,9 +41,9 @@ struct local_record {
     std::vector<block_base> block_list;
     std::string action_id;                  // of the change that waits to be committed
     std::optional<pending_details> details; // exists as long as a change waits
-    // A pending file of which only the times may have changed since it was synced: its size is still the
-    // same, and its content not known yet. Or it may have been installed right before a crash. Never stored.
-    bool may_be_synced = false;
+    // The contents with which a pending file is no edit, while its own is not known yet: its size is still
+    // the same as when it was synced, or it may have been installed right before a crash. Never stored.
+    std::vector<std::string> unedited_gcids;
     // A program had the file open for writing when it was hashed. What it writes later through a memory map
     // may give the file no new time. Never stored.
     bool was_open = false;
@@ -57,7 +57,8 @@ struct local_record {
     bool is_waiting() const { return is_pending() || state == local_state::removed; }
     bool is_pending() const { return state == local_state::pending || state == local_state::failed; }
     // The service's news of the path wait for its content. One that cannot be read counts as edited.
-    bool is_in_doubt() const { return may_be_synced && state == local_state::pending; }
+    bool is_in_doubt() const { return may_be_synced() && state == local_state::pending; }
+    bool may_be_synced() const { return !unedited_gcids.empty(); }
     // Returns true if the file is as it was recorded, as far as its size and times tell. A program that saves
     // by replacing it may give the new file the old one's size and last-write time, but not its birth time.
     bool describes(const file_util::file_info& file) const {

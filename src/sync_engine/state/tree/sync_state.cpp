@@ -25,11 +25,13 @@ pending_details held_version(const local_record& local, dir_flag next) {
     return {.dir = next};
 }
 
-// Returns true if the file may still be the version that was synced last. What follows a change that may have
-// been committed is a change too, however equal the file is: the news of the first one would undo it.
-bool may_be_synced(const local_record& known, const local_entry& found) {
-    return (known.state == local_state::synced || known.may_be_synced) && known.dir == dir_flag::file &&
-           found.dir == dir_flag::file && known.size == found.size;
+// Returns the contents with which the file is still the version that was synced last, if any. What follows a
+// change that may have been committed is a change too, however equal the file is: the news of the first one
+// would undo it.
+std::vector<std::string> unedited_gcids(const local_record& known, const local_entry& found) {
+    if (known.dir != dir_flag::file || found.dir != dir_flag::file || known.size != found.size) return {};
+    if (known.state == local_state::synced) return {known.gcid};
+    return known.unedited_gcids;
 }
 
 // Returns true if the file may be the version of the service that waits for this path: a crash may have come
@@ -38,7 +40,7 @@ bool may_be_installed(const file_node& node, const local_entry& found) {
     const server_record& awaited = node.server;
     const bool has_its_size = awaited.state == server_state::changed && awaited.dir == dir_flag::file &&
                               found.dir == dir_flag::file && awaited.size == found.size;
-    return has_its_size && !(may_be_synced(node.local, found) && node.local.ctime == found.ctime);
+    return has_its_size && (unedited_gcids(node.local, found).empty() || node.local.ctime != found.ctime);
 }
 
 // Returns true if the next change replaces one that was under way, or that has itself replaced such a one.
@@ -55,7 +57,8 @@ void set_synced(local_record& local) {
 
 // Decides, now that the content is known, whether the file was edited at all.
 void settle_doubt(local_record& local) {
-    if (std::exchange(local.may_be_synced, false) && local.gcid == local.details->old_gcid) set_synced(local);
+    const std::vector<std::string> unedited = std::exchange(local.unedited_gcids, {});
+    if (std::ranges::find(unedited, local.gcid) != unedited.end()) set_synced(local);
 }
 
 // Returns true for a path below the root. What a damaged row names instead may lead to the root itself, or to
@@ -68,7 +71,7 @@ bool is_path_of_row(std::u16string_view path) {
 void check_record(const local_record& local) {
     debug_assert(local.details.has_value() == local.is_waiting());
     debug_assert(!local.action_id.empty() || !local.is_waiting());
-    debug_assert(!local.may_be_synced || local.is_pending());
+    debug_assert(!local.may_be_synced() || local.is_pending());
 }
 
 // Returns true if anything below the folder is not recorded as removed.
@@ -120,6 +123,8 @@ bool sync_state::store_local_changes(std::span<const local_entry> entries) {
             file_node& node = tree_.find_or_create(entry.path);
             const bool has_content = entry.dir == dir_flag::file && entry.size > 0;
             const bool is_installed = may_be_installed(node, entry);
+            std::vector<std::string> unedited = unedited_gcids(node.local, entry);
+            if (is_installed) unedited.push_back(node.server.gcid);
             node.local = {.state = local_state::pending,
                           .dir = entry.dir,
                           .url_index = url_index_,
@@ -130,7 +135,7 @@ bool sync_state::store_local_changes(std::span<const local_entry> entries) {
                           .action_id = make_request_guid(),
                           .details = is_installed ? pending_details{node.server.gcid, node.server.dir}
                                                   : held_version(node.local, entry.dir),
-                          .may_be_synced = is_installed || may_be_synced(node.local, entry),
+                          .unedited_gcids = std::move(unedited),
                           .has_overtaken = has_overtaken(node.local)};
             if (!has_content) settle_doubt(node.local);
             changed.push_back(node.key);

@@ -192,10 +192,21 @@ TEST_F(sync_state_test, recognises_a_version_that_was_installed_right_before_a_c
             birth_ = 2;
         }
     }
-    announce(5, content);
-    change(u"/a", 5);
-    hash(u"/a", newer);
-    EXPECT_EQ(local(u"/a").state, local_state::pending) << "it is the user's own";
+    const std::string older(20, 'o');
+    for (const std::string& found : {older, content, newer}) {
+        change(u"/a", 5);
+        hash(u"/a", older);
+        accept(accepted(u"/a"));
+        announce(5, content);
+        for (const std::int64_t birth : {4, 5}) { // replaced twice
+            birth_ = birth;
+            change(u"/a", 5);
+        }
+        hash(u"/a", found);
+        const bool is_edit = found == newer;
+        EXPECT_EQ(local(u"/a").state, is_edit ? local_state::pending : local_state::synced);
+        EXPECT_EQ(local(u"/a").gcid, found);
+    }
     announce(0, no_content_id);
     change(u"/a", 0);
     EXPECT_EQ(local(u"/a").state, local_state::synced);
