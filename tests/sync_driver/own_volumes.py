@@ -1,6 +1,5 @@
 """Sync folders on volumes of their own, which are pulled out and put back, and edits that all such volumes can hold.
-
-It needs root, and Debian's packages exfat-fuse, exfatprogs and ntfs-3g.
+They need Debian's packages exfat-fuse, exfatprogs and ntfs-3g. And disks that are full at times. All of it needs root.
 """
 
 import itertools
@@ -16,6 +15,7 @@ from random_edits import RandomEdits
 VOLUMES = (("exfat-fuse", "mkfs.exfat"), ("ntfs-3g", "mkfs.ntfs", "--quick", "--force"), ("ext4", "mkfs.ext4", "-q"))
 SIZE = 1 << 30
 OWN_NAMES = "жüœñ"
+SMALL_SIZE = 10 << 20
 
 
 def expect_volumes():
@@ -56,6 +56,22 @@ class Stick:
     def close(self):
         if self.is_plugged():
             subprocess.run(["umount", "--lazy", self._folder], check=True)
+
+
+class SmallDisk:
+    """What a computer's folder, databases and old versions must share."""
+
+    def __init__(self, member):
+        self._home = member.computer.home
+        subprocess.run(["mount", "-t", "tmpfs", "-o", f"size={SMALL_SIZE}", "none", self._home], check=True)
+        for folder in member.folder, member.outside:
+            folder.mkdir()
+
+    def grow(self):
+        subprocess.run(["mount", "-o", f"remount,size={SIZE}", self._home], check=True)
+
+    def close(self):
+        subprocess.run(["umount", "--lazy", self._home], check=True)
 
 
 class StickEdits(RandomEdits):

@@ -1,7 +1,7 @@
 """Random stories: several people change one account's files at once, while drivers, service and network fail.
 
     /usr/bin/python3 tests/sync_driver/story.py [--steps N] [--members N] [--count N] [--jobs N]
-                                                [--kind KIND] [--sticks] [SEED...]
+                                                [--kind KIND] [--sticks | --small-disks] [SEED...]
     /usr/bin/python3 tests/sync_driver/story.py --replay FILE
     /usr/bin/python3 tests/sync_driver/story.py --shrink FILE
 
@@ -9,7 +9,8 @@ A story that fails leaves its lines in a file, which can be played again, or sho
 
 The seed chooses the kind of a story, but for "restored": there the service goes back to a backup, and members move to
 another service and back. With --sticks each sync folder is on a volume of its own, exFAT, NTFS and ext4 in turn, which
-is pulled out and put back.
+is pulled out and put back. With --small-disks the computers run out of room, and get more at the end. The service has
+room all the time: it leaves some of its disk to others, and could not take what they must send before they can rest.
 """
 
 import argparse
@@ -26,7 +27,8 @@ from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 from typing import NamedTuple
 
-from own_volumes import Stick, StickEdits, expect_volumes
+from mounts import enter_own_mounts
+from own_volumes import SmallDisk, Stick, StickEdits, expect_volumes
 from random_edits import CHANGES, RandomEdits
 from team import CLOCK_RATE, Team
 from trees import CACHE_FOLDER, FOLDER
@@ -52,14 +54,15 @@ class Plot(NamedTuple):
     kind: str
     size: int  # the number of members
     has_sticks: bool
+    has_small_disks: bool
 
     @classmethod
     def parse(cls, line):
-        kind, size, *sticks = line.split()
-        return cls(kind, int(size), bool(sticks))
+        kind, size, *volumes = line.split()
+        return cls(kind, int(size), "sticks" in volumes, "small-disks" in volumes)
 
     def __str__(self):
-        return f"{self.kind} {self.size}" + " sticks" * self.has_sticks
+        return f"{self.kind} {self.size}" + " sticks" * self.has_sticks + " small-disks" * self.has_small_disks
 
     def place(self, number, folder):
         """Returns where this member works."""
@@ -75,7 +78,7 @@ class Plot(NamedTuple):
 class Story:
     """Plays lines, each a subject and what it does, and judges how they end."""
 
-    def __init__(self, team, plot, sticks, other_service):
+    def __init__(self, team, plot, sticks, small_disks, other_service):
         self._team = team
         self._kind = plot.kind
         self._names = {str(number): member for number, member in enumerate(team.members)}
@@ -83,6 +86,7 @@ class Story:
         self._edits = {member: plot.edits(number, self._places[member], member.outside, None)
                        for number, member in enumerate(team.members)}
         self._sticks = dict(zip(team.members, sticks))
+        self._small_disks = small_disks
         self._other_service = other_service
         self._files = Files(has_inodes=not sticks)
         self._written, self._destroyed = set(), set()
@@ -165,7 +169,7 @@ class Story:
             self._written.update(after.keys() - before.keys())
             self._destroyed.update(before - after)
             time.sleep(0.005)  # so that the next file gets another time: a scan goes by size and time
-        return is_made
+        return is_made or left != found  # it may have been cut short by a full disk
 
     def _expect_unchanged(self, member, now):
         own = self._own.get(member, now)
@@ -178,6 +182,8 @@ class Story:
             self._team.service.start()
         self._team.service.switch()
         self._team.open_account()
+        for disk in self._small_disks:
+            disk.grow()
         for stick in self._sticks.values():
             if not stick.is_plugged():
                 stick.plug()
@@ -266,10 +272,10 @@ def expect(is_true, message, details=()):
 class Teller:
     """Makes up the lines of a story."""
 
-    def __init__(self, seed, size, kind, has_sticks):
+    def __init__(self, seed, size, kind, has_sticks, has_small_disks):
         self._chance = random.Random(seed)
         drawn = self._chance.choice(KINDS)
-        self.plot = Plot(kind or drawn, size, has_sticks)
+        self.plot = Plot(kind or drawn, size, has_sticks, has_small_disks)
         # Others keep a file that was emptied, under a conflict name.
         changes = [change for change in CHANGES if self.plot.kind not in (ALONE, APART) or change != "empty"]
         # A service that was restored brings back the name in the other case, and not every stick holds both.
@@ -295,7 +301,7 @@ class Teller:
         return f"{self._any_member()} plug"
 
     def _happen(self):
-        kind, _, has_sticks = self.plot
+        kind, has_sticks = self.plot.kind, self.plot.has_sticks
         happenings = [f"{self._any_member()} {what}" for what in ("pause", "resume", "resume")]
         if kind != ALONE:
             happenings += [f"service {self._chance.choice(FAULTS)} x{self._chance.randint(1, 3)}" for _ in range(3)]
@@ -315,9 +321,9 @@ class Teller:
         return self._chance.choice(happenings)
 
 
-def tell(seed, steps, size, kind=None, has_sticks=False):
+def tell(seed, steps, size, kind=None, has_sticks=False, has_small_disks=False):
     """Plays a story from a seed; returns its text, and what is wrong with its end or None."""
-    teller, lines = Teller(seed, size, kind, has_sticks), []
+    teller, lines = Teller(seed, size, kind, has_sticks, has_small_disks), []
 
     def make_up(story):
         while len(lines) < steps:
@@ -337,15 +343,19 @@ def play(plot, tell_story):
     address = f"127.{os.getpid() >> 16 & 127}.{os.getpid() >> 8 & 255}.{os.getpid() & 255 or 1}"
     if plot.has_sticks:
         expect_volumes()
+    elif plot.has_small_disks and not enter_own_mounts():
+        sys.exit("Small disks need root, to be mounted.")
     with contextlib.ExitStack() as opened:
         team = opened.enter_context(contextlib.closing(Team(plot.size, address)))
         sticks = [opened.enter_context(contextlib.closing(Stick(member, number)))
                   for number, member in enumerate(team.members) if plot.has_sticks]
+        small_disks = [opened.enter_context(contextlib.closing(SmallDisk(member)))
+                       for member in team.members if plot.has_small_disks]
         other_service = plot.kind == RESTORED and opened.enter_context(
             contextlib.closing(RunningService(address.replace("127.", "127.1", 1))))
         try:
             team.start()
-            story = Story(team, plot, sticks, other_service)
+            story = Story(team, plot, sticks, small_disks, other_service)
             tell_story(story)
             story.end()
             return None
@@ -378,7 +388,9 @@ def main():
     parser.add_argument("--count", type=int, default=1)
     parser.add_argument("--jobs", type=int, default=1)
     parser.add_argument("--kind", choices=(*KINDS, RESTORED))
-    parser.add_argument("--sticks", action="store_true")
+    volumes = parser.add_mutually_exclusive_group()
+    volumes.add_argument("--sticks", action="store_true")
+    volumes.add_argument("--small-disks", action="store_true")
     parser.add_argument("--replay", type=Path)
     parser.add_argument("--shrink", type=Path)
     parser.add_argument("seeds", type=int, nargs="*")
@@ -396,7 +408,8 @@ def main():
 
     seeds = options.seeds or [int.from_bytes(os.urandom(4), "big") for _ in range(options.count)]
     if len(seeds) == 1:
-        told, failure = tell(seeds[0], options.steps, options.members, options.kind, options.sticks)
+        told, failure = tell(seeds[0], options.steps, options.members, options.kind, options.sticks,
+                             options.small_disks)
         if failure:
             with tempfile.NamedTemporaryFile("w", prefix=f"story-{seeds[0]}-", suffix=".txt", delete=False) as file:
                 print(told, file=file)
@@ -405,7 +418,8 @@ def main():
 
     def run(seed):
         command = [sys.executable, "-B", __file__, "--steps", str(options.steps), "--members", str(options.members),
-                   *(["--kind", options.kind] if options.kind else []), *(["--sticks"] if options.sticks else [])]
+                   *(["--kind", options.kind] if options.kind else []), *(["--sticks"] if options.sticks else []),
+                   *(["--small-disks"] if options.small_disks else [])]
         ended = subprocess.run([*command, str(seed)], capture_output=True, text=True)
         print(f"seed {seed}: {'passed' if not ended.returncode else 'failed'}\n{ended.stderr}", end="", flush=True)
         return ended.returncode
