@@ -2,6 +2,7 @@
 They need Debian's packages exfat-fuse, exfatprogs and ntfs-3g. And disks that are full at times. All of it needs root.
 """
 
+import errno
 import itertools
 import os
 import shutil
@@ -16,6 +17,7 @@ VOLUMES = (("exfat-fuse", "mkfs.exfat"), ("ntfs-3g", "mkfs.ntfs", "--quick", "--
 SIZE = 1 << 30
 OWN_NAMES = "жüœñ"
 SMALL_SIZE = 10 << 20
+BLOCK = 4096
 
 
 def expect_volumes():
@@ -72,6 +74,22 @@ class SmallDisk:
 
     def close(self):
         subprocess.run(["umount", "--lazy", self._home], check=True)
+
+
+class SmallDiskEdits(RandomEdits):
+    """Empties no file in vain: others keep the old version of such a one, under a conflict name."""
+
+    def _new_content(self, size):
+        self._expect_room(size)
+        return super()._new_content(size)
+
+    def _copy(self, path, to):
+        self._expect_room(path.stat().st_size)
+        super()._copy(path, to)
+
+    def _expect_room(self, size):
+        if shutil.disk_usage(self._folder).free < size + BLOCK:
+            raise OSError(errno.ENOSPC, os.strerror(errno.ENOSPC))
 
 
 class StickEdits(RandomEdits):

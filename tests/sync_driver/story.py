@@ -28,7 +28,7 @@ from pathlib import Path
 from typing import NamedTuple
 
 from mounts import enter_own_mounts
-from own_volumes import SmallDisk, Stick, StickEdits, expect_volumes
+from own_volumes import SmallDisk, SmallDiskEdits, Stick, StickEdits, expect_volumes
 from random_edits import CHANGES, RandomEdits
 from team import CLOCK_RATE, Team
 from trees import CACHE_FOLDER, FOLDER
@@ -72,7 +72,9 @@ class Plot(NamedTuple):
         return self.kind == APART or self.kind == ALONE and number == 0
 
     def edits(self, number, *arguments):
-        return StickEdits(number, *arguments) if self.has_sticks else RandomEdits(*arguments)
+        if self.has_sticks:
+            return StickEdits(number, *arguments)
+        return (SmallDiskEdits if self.has_small_disks else RandomEdits)(*arguments)
 
 
 class Story:
@@ -169,7 +171,7 @@ class Story:
             self._written.update(after.keys() - before.keys())
             self._destroyed.update(before - after)
             time.sleep(0.005)  # so that the next file gets another time: a scan goes by size and time
-        return is_made or left != found  # it may have been cut short by a full disk
+        return is_made or left != found  # a full disk may have ended it half-way
 
     def _expect_unchanged(self, member, now):
         own = self._own.get(member, now)
