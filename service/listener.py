@@ -14,6 +14,7 @@ from local_users import name_of, user_of
 from notices import IP_FREEBIND
 
 MAX_CONNECTIONS = 1500  # each takes up to 70 KB once it has a thread
+TCP_ESTABLISHED = 1
 
 log = logging.getLogger("listener")
 
@@ -66,10 +67,10 @@ class Listener(ThreadingHTTPServer):
         if self._users is None:
             return True
         user = user_of(client_address, request.getsockname())
-        if user not in self._users | self._refused:
+        if user not in self._users | self._refused and is_open(request):
             self._refused.add(user)
-            log.warning("refused %s: while it listens on this computer only, the service is for its own user and root",
-                        name_of(user))
+            log.warning("refused %s: the service is for its own user and root until it has an address in the network, "
+                        "as Norvek's README says under \"A second computer\"", name_of(user))
         return user in self._users
 
     def _start(self, connection, address):
@@ -96,6 +97,11 @@ class Listener(ThreadingHTTPServer):
             self._connections.discard(each)
             with contextlib.suppress(OSError):  # it has just ended
                 each.shutdown(socket.SHUT_RDWR)
+
+
+def is_open(connection):
+    """Returns whether the other end has not been closed yet."""
+    return connection.getsockopt(socket.IPPROTO_TCP, socket.TCP_INFO, 1) == bytes([TCP_ESTABLISHED])
 
 
 def idle_time(connection):

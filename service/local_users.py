@@ -10,7 +10,6 @@ import struct
 # How the kernel is asked for one connection, whose table may be long: see sock_diag(7).
 NETLINK_SOCK_DIAG, SOCK_DIAG_BY_FAMILY, NLM_F_REQUEST = 4, 20, 1
 ANY_COOKIE = b"\xff" * 8
-TCP_ESTABLISHED = 1
 
 
 def can_tell():
@@ -43,8 +42,8 @@ def _ask(end, other_end):
         kernel.send(header + query)
         answer = kernel.recv(1024)
         if struct.unpack_from("=4xH", answer) == (SOCK_DIAG_BY_FAMILY,):
-            state, user = struct.unpack_from("=17xB62xI", answer)
-            if state == TCP_ESTABLISHED:  # of a closed end, the kernel says that it is root's
+            user, inode = struct.unpack_from("=80xII", answer)
+            if inode:  # of a closed end, which has none, the kernel says that it is root's
                 return user
     return None
 
@@ -56,8 +55,8 @@ def _search(end, other_end):
         with contextlib.suppress(OSError), open(table) as lines:
             next(lines)
             for line in lines:
-                _, near, far, state, _, _, _, user, *_ = line.split()
-                if [near[-13:], far[-13:]] == ends and int(state, 16) == TCP_ESTABLISHED:
+                _, near, far, _, _, _, _, user, _, inode, *_ = line.split()
+                if [near[-13:], far[-13:]] == ends and inode != "0":
                     return int(user)
     return None
 

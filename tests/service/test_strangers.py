@@ -136,6 +136,13 @@ class Neighbours(unittest.TestCase):
         self.assertEqual(alone.log().count("refused the user nobody"), 1)
         self.assertEqual(list(statuses(in_network)), [200] * 3)
 
+    def test_the_user_is_served_after_sending_all(self):
+        service = self.start()
+        with socket.create_connection((service.address, service.port), TIMEOUT) as connection:
+            connection.sendall(b"GET / HTTP/1.1\r\n\r\n")
+            connection.shutdown(socket.SHUT_WR)
+            self.assertEqual(connection.recv(12), b"HTTP/1.1 200")
+
     def test_web_pages_are_refused(self):
         service = self.start()
         for origin in "null", f"http://127.0.0.1:{service.port}":
