@@ -28,7 +28,7 @@ from wire import Refused, Result, WireError
 FILES = "/f"  # path of the file server
 ACTIVATION = "/interface/client/ephone.php"
 SWITCHES = "/switches"
-WEB_SITE = ("/", "/html/jump.html", "/loginbyclient.php")  # what clients open in a browser
+WEB_SITE = ("/", "/html/jump.html", "/loginbyclient.php")  # what clients open in a browser, older ones the last
 PAGE = Path(__file__).with_name("page.html").read_bytes()
 BARE = bytes([wire.MAGIC])  # no HTTP method begins with it
 MAX_REQUEST = wire.HEADER.size + wire.MAX_BODY
