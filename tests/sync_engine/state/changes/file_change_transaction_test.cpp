@@ -209,19 +209,18 @@ TEST(watched_folders, remove_nothing_while_the_root_is_missing) {
     EXPECT_THAT(folder.waiting(), ElementsAre("+/b", "-/a"));
 }
 
-// Nobody sees that the volume was gone, but the notices have ended with it.
 TEST(watched_folders, name_what_stands_in_the_place_of_the_cache_folder) {
     synced_folder folder;
     for (int i = 0; i < 2; ++i) {
         folder.run_shell("rm -r .norvek.cache; echo 1 > .norvek.cache");
         folder.wait_for_text("Norvek needs this name");
         folder.run_shell("rm .norvek.cache; mkdir .norvek.cache");
-        // It is named again after it was away.
-        folder.wait_until([&, until = platform::tick64() + 10'000] { return platform::tick64() > until; });
+        folder.run([&] { folder.changes().rescan(); }); // it is named again after it was seen to be away
         folder.take_texts();
     }
 }
 
+// Nobody sees that the volume was gone, but the notices have ended with it.
 TEST(watched_folders, are_scanned_when_their_volume_was_mounted_anew) {
     const small_volume volume("ext4");
     if (!volume) GTEST_SKIP() << "mounting is not allowed here";
