@@ -25,9 +25,10 @@ std::uint32_t move_entry(entry_name from, entry_name to) {
 }
 
 // Moves everything in the open folder `source` to another one, also what is saved there meanwhile, and
-// removes it under its name.
+// removes it under its name. It gives up if that goes on, or if another folder has the name by then.
 std::uint32_t empty_folder(entry_name name, int source, int target) {
-    for (;;) {
+    constexpr int max_rounds = 100;
+    for (int round = 1;; ++round) {
         std::vector<std::string> names;
         const unique_descriptor listed = open_folder({source, "."});
         const auto add = [&](std::string_view found, unsigned char) { names.emplace_back(found); };
@@ -37,7 +38,7 @@ std::uint32_t empty_folder(entry_name name, int source, int target) {
             if (error != no_error && error != file_not_found) return error;
         }
         const std::uint32_t error = result_of(unlinkat(name.folder, name.name, AT_REMOVEDIR));
-        if (error != directory_not_empty) return error;
+        if (error != directory_not_empty || round == max_rounds) return error;
     }
 }
 
