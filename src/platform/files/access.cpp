@@ -130,38 +130,29 @@ bool grant_full_access(std::string_view path) {
     return (!info->is_directory() || set(ACL_TYPE_DEFAULT)) && set(ACL_TYPE_ACCESS);
 }
 
-bool restrict_to_owner(std::string_view path) {
-    const auto native = native_path(path);
-    if (!native) return false;
+bool restrict_to_owner(const path_argument& path) {
+    const unique_descriptor held = hold(path);
+    if (!held) return false;
+    const std::string file = link_to(held.get());
     struct stat status;
-    if (stat(native->c_str(), &status) != 0) return fail_with_file_error();
+    if (fstat(held.get(), &status) != 0) return fail_with_file_error();
     if (S_ISDIR(status.st_mode)) {
-        const access_list passed_on = read_list(*native, ACL_TYPE_DEFAULT);
+        const access_list passed_on = read_list(file, ACL_TYPE_DEFAULT);
         const bool has_none = passed_on ? acl_entries(passed_on.get()) == 0 : errno == EOPNOTSUPP;
-        if (!has_none && acl_delete_def_file(native->c_str()) != 0) return fail_with_file_error();
+        if (!has_none && acl_delete_def_file(file.c_str()) != 0) return fail_with_file_error();
     }
     // The group's bits are also the mask of an access control list, so its entries lose their rights too.
     constexpr mode_t others = S_ISGID | 077;
-    return (status.st_mode & others) == 0 || chmod(native->c_str(), status.st_mode & 07777 & ~others) == 0 ||
+    return (status.st_mode & others) == 0 || chmod(file.c_str(), status.st_mode & 07777 & ~others) == 0 ||
            fail_with_file_error();
 }
 
-// A server may show numbers of its own for the owners. Then it tells whose the folder is by letting him set
-// its permissions; root may do that with any.
-bool is_own_folder(std::string_view path, std::string_view other) {
-    const auto place = locate(path);
-    const auto known = native_path(other);
-    if (!place || !known) return false;
+bool is_own_folder(const path_argument& path) {
+    auto place = locate(path);
+    if (!place) return false;
     if (!place->exists()) return report(file_not_found);
-    if (!S_ISDIR(place->status().stx_mode)) return report(access_denied);
-    struct stat status;
-    if (stat(known->c_str(), &status) != 0) return fail_with_file_error();
-    const uid_t owner = place->status().stx_uid, user = geteuid();
-    if (owner == user || owner == status.st_uid) return true;
-    const unique_descriptor folder(
-        openat(place->folder(), place->name(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    return (user != 0 && folder && fchmod(folder.get(), place->status().stx_mode & 07777) == 0) ||
-           report(access_denied);
+    const unique_descriptor folder = place->open(O_PATH | O_DIRECTORY | O_NOFOLLOW);
+    return (folder && place->belongs_to_user(folder.get())) || report(access_denied);
 }
 
 bool copy_permissions(const path_argument& from, const path_argument& to) {

@@ -15,11 +15,12 @@ bool grant_full_access(std::string_view path);
 
 // Takes all permissions on the file or folder from everybody but its owner. What is later created in the
 // folder gets neither its group nor an access control list. Returns false on failure.
-bool restrict_to_owner(std::string_view path);
+bool restrict_to_owner(const path_argument& path);
 
-// Returns true if this is a folder, and no link to one, that belongs to this user or to the owner of another
-// folder. Fails with access_denied if it is somebody else's or no folder.
-bool is_own_folder(std::string_view path, std::string_view other);
+// Returns true if this is a folder, and no link to one, that belongs to this user or, if the path asks for
+// the user's folders, to the owner of its trusted part. Fails with access_denied if it is somebody else's or
+// no folder.
+bool is_own_folder(const path_argument& path);
 
 // Gives a file or folder the group of another and its permissions, with its access control list. Nobody gets
 // more than before: where the list or the group cannot be kept, their rights go to nobody else, and a program

@@ -11,6 +11,9 @@
 
 namespace platform {
 
+// Whose the folders are that a path leads through.
+enum class owned_by { anybody, user };
+
 // A path as an argument, and how much of it may lead through links. A plain path converts to one that may do
 // so everywhere.
 //
@@ -18,20 +21,27 @@ namespace platform {
 // the user's own. A look beforehand does not help: the link may come right after it. So give the part of the
 // path that is trusted. Below it no link is followed, also if the last name is one; a link on the way fails
 // with name_unresolvable, which does not mean that anything is missing.
+//
+// Where others can exchange the folders below the trusted one, but what lies there is the user's alone, also
+// ask that each folder on the way belongs to the user or to the trusted one's owner. Another's fails with
+// access_denied.
 class path_argument {
 public:
     template <std::convertible_to<std::string_view> Text>
     path_argument(const Text& path) : text_(std::string_view(path)) {}
     // The first `trusted` bytes are a folder's path.
-    path_argument(std::string path, std::size_t trusted) : text_(std::move(path)), trusted_(trusted) {}
+    path_argument(std::string path, std::size_t trusted, owned_by folders = owned_by::anybody)
+        : text_(std::move(path)), trusted_(trusted), folders_(folders) {}
 
     const std::string& text() const { return text_; }
     bool may_follow_links() const { return trusted_ >= text_.size(); }
     std::string_view trusted() const { return std::string_view(text_).substr(0, trusted_); }
+    owned_by folders() const { return folders_; }
 
 private:
     std::string text_;
     std::size_t trusted_ = std::string::npos;
+    owned_by folders_ = owned_by::anybody;
 };
 
 // Returns the absolute path, with its drive, without "." and "..", and with `\` as the only separator. A

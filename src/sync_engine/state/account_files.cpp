@@ -6,9 +6,9 @@
 
 namespace halvesta {
 
-void make_private(std::string_view path) {
+void make_private(const platform::path_argument& path) {
     if (!platform::restrict_to_owner(path) && platform::last_error() != platform::file_not_found)
-        log_file_error("restrict access to", path);
+        log_file_error("restrict access to", path.text());
 }
 
 } // namespace halvesta

@@ -117,6 +117,22 @@ bool native_place::is_same_entry(const native_place& other) const {
     return has_one_name || (name_ == other.name_ && is_same_folder(folder(), other.folder()));
 }
 
+// A server may show numbers of its own for the owners. Then it tells whose the folder is by letting him set
+// its permissions; root may do that with any.
+bool native_place::belongs_to_user(int folder) {
+    struct stat status;
+    if (fstat(folder, &status) != 0) return false;
+    const uid_t user = geteuid();
+    if (status.st_uid == user || status.st_uid == trusted_owner_) return true;
+    const unique_descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (user != 0 && opened && fchmod(opened.get(), status.st_mode & 07777) == 0) {
+        trusted_owner_ = status.st_uid;
+        return true;
+    }
+    errno = EACCES;
+    return false;
+}
+
 unique_descriptor native_place::open(int flags, mode_t mode) const {
     return unique_descriptor(openat(folder(), name(), flags | link_flags_ | O_CLOEXEC, mode));
 }
@@ -180,8 +196,8 @@ bool native_place::enter_path(std::string path) {
 }
 
 // Takes a path that may do so only as far as the trusted folder. The folders below that are entered at once
-// or, if that fails, one by one.
-bool native_place::enter_below(std::string trusted, std::string_view path) {
+// or, if that fails or their owners count, one by one.
+bool native_place::enter_below(std::string trusted, std::string_view path, owned_by folders) {
     if (path == trusted) return enter_path(std::move(trusted));
     const std::size_t length = trusted.ends_with('/') ? trusted.size() - 1 : trusted.size();
     if (!path.starts_with(trusted) || path[length] != '/') return fail_with_missing_parent(); // ".." led out
@@ -191,8 +207,13 @@ bool native_place::enter_below(std::string trusted, std::string_view path) {
     if (!entered) return false;
     folder_ = std::move(entered);
     link_flags_ = O_NOFOLLOW;
+    if (folders == owned_by::user) {
+        struct stat status;
+        if (fstat(folder(), &status) != 0) return false;
+        trusted_owner_ = status.st_uid;
+    }
     path.remove_prefix(length + 1);
-    if (const std::size_t last = path.rfind('/'); last != path.npos) {
+    if (const std::size_t last = path.rfind('/'); last != path.npos && folders == owned_by::anybody) {
         unique_descriptor parent = open_without_links(folder(), std::string(path.substr(0, last)));
         if (parent) {
             folder_ = std::move(parent);
@@ -202,6 +223,7 @@ bool native_place::enter_below(std::string trusted, std::string_view path) {
     for (std::size_t end; (end = path.find('/')) != path.npos; path.remove_prefix(end + 1)) {
         name_ = path.substr(0, end);
         if (!enter_folder()) return false;
+        if (folders == owned_by::user && !belongs_to_user(folder())) return false;
     }
     name_ = path;
     return true;
@@ -211,9 +233,10 @@ std::optional<native_place> locate(const path_argument& path) {
     auto text = to_native_text(path.text());
     if (!text) return std::nullopt;
     native_place place;
-    const bool has_folder = path.may_follow_links()
-                                ? place.enter_path(std::move(*text))
-                                : place.enter_below(to_native_text(path.trusted()).value_or(""), *text);
+    const bool has_folder =
+        path.may_follow_links()
+            ? place.enter_path(std::move(*text))
+            : place.enter_below(to_native_text(path.trusted()).value_or(""), *text, path.folders());
     if (has_folder && place.look_up()) return place;
     fail_with_file_error();
     return std::nullopt;

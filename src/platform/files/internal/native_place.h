@@ -38,6 +38,10 @@ public:
     // between them is allowed, and renames name() to written_name().
     bool is_same_entry(const native_place& other) const;
 
+    // Returns true if an open folder belongs to this user or to the owner of the path's trusted part.
+    // Otherwise errno is EACCES.
+    bool belongs_to_user(int folder);
+
     // Both return an empty descriptor with errno set on failure. The file itself is opened as by openat; a
     // link is followed only if the path may lead through links.
     unique_descriptor open(int flags, mode_t mode = 0) const;
@@ -47,7 +51,7 @@ private:
     friend std::optional<native_place> locate(const path_argument& path);
 
     bool enter_path(std::string path);
-    bool enter_below(std::string trusted, std::string_view path);
+    bool enter_below(std::string trusted, std::string_view path, owned_by folders);
     bool enter_folder();
     bool look_up();
 
@@ -56,6 +60,8 @@ private:
     std::string written_name_;
     bool exists_ = false;
     int link_flags_ = 0; // O_NOFOLLOW unless links may be followed
+    // Set if only the user's folders count. A server may show another number for him, which is kept here too.
+    uid_t trusted_owner_ = static_cast<uid_t>(-1);
     struct ::statx status_{};
 };
 

@@ -174,7 +174,7 @@ std::vector<old_version> cache_file_mgr::old_versions(std::uint64_t bytes) {
 // Returns false only if the file certainly does not fit. The attempt tells: a quota, for one, does not show
 // in the volume's free space.
 bool cache_file_mgr::has_room_for(std::uint64_t size) const {
-    const file_path path = root_.folder().root().append(cache_folder_name).append(u"room");
+    const file_path path = root_.folder().cache_folder().append(u"room");
     const platform::unique_handle file =
         platform::open_file(root_.folder().without_links(path), {.access = platform::access_write,
                                                                  .disposition = platform::create_new,
@@ -201,7 +201,7 @@ bool cache_file_mgr::delete_oldest(const std::vector<old_version>& versions, std
 }
 
 file_path cache_file_mgr::delete_folder() const {
-    return root_.folder().root().append(cache_folder_name).append(u".delete");
+    return root_.folder().cache_folder().append(u".delete");
 }
 
 std::vector<file_path> cache_file_mgr::day_folders() const {
@@ -220,7 +220,7 @@ void cache_file_mgr::append_log_line(const file_path& day, const file_path& sour
     const std::int64_t epoch = time_to_unix_seconds(time_from_file_time(time));
     const std::string line = source.remove_prefix(root).utf8() + '|' + kept.remove_prefix(root).utf8() + '|' +
                              std::string(id) + '|' + log_time(time) + '|' + int64_to_string(epoch) + "\r\n";
-    if (append_text_to_file(root_.folder().without_links(day.append(u"cache.log")), line))
+    if (append_text_to_file(root_.folder().without_strangers(day.append(u"cache.log")), line))
         log_failures_.note_success();
     else
         log_failures_.note_failure(last_error_text());

@@ -33,17 +33,16 @@ bool guarded_folder::create_folders(const file_path& path) {
         platform::set_last_error(error);
         return false;
     }
-    if (is_cache_folder) make_private(path.utf8());
+    if (is_cache_folder) make_private(folder_.without_links(path));
     note_change(path);
     return true;
 }
 
 bool guarded_folder::may_use(const file_path& folder) const {
-    const bool is_cache_folder = folder == cache_folder();
-    if (!is_cache_folder && !cache_folder().is_parent_of(folder)) return true;
-    if (!platform::is_own_folder(folder.utf8(), folder_.root().utf8())) return false;
-    if (!is_cache_folder) return may_use(folder.dir_name());
-    platform::restrict_to_owner(folder.utf8()); // which some file systems cannot do
+    const file_path cache = folder_.cache_folder();
+    if (folder != cache && !cache.is_parent_of(folder)) return true;
+    if (!platform::is_own_folder(folder_.without_strangers(folder))) return false;
+    platform::restrict_to_owner(folder_.without_links(cache)); // which some file systems cannot do
     return true;
 }
 
@@ -58,7 +57,8 @@ bool guarded_folder::move(const file_path& from, const file_path& to, platform::
     vorhelm_assert(holds(from) && holds(to));
     vorhelm_assert(existing != platform::if_exists::replace);
     if (!is_present()) return false;
-    if (!platform::move_file(folder_.without_links(from), folder_.without_links(to), existing)) return false;
+    if (!platform::move_file(folder_.without_links(from), folder_.without_strangers(to), existing))
+        return false;
     note_change(from);
     note_change(to);
     return true;
@@ -97,7 +97,7 @@ bool guarded_folder::is_flushed(std::u16string_view path) const {
 // its other end.
 void guarded_folder::note_change(const file_path& path) {
     vorhelm_assert(plugin_support::in_frame_thread());
-    if (cache_folder().is_parent_of(path)) return;
+    if (folder_.cache_folder().is_parent_of(path)) return;
     const std::u16string changed = folder_.to_server_path(path);
     unflushed_[std::u16string(parent_path(changed))].insert(changed);
 }

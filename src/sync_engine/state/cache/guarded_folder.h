@@ -57,7 +57,6 @@ public:
 
 private:
     bool holds(const file_path& path) const { return folder_.root().is_parent_of(path); }
-    file_path cache_folder() const { return folder_.root().append(cache_folder_name); }
 
     const sync_folder& folder_;
     const std::function<bool()> is_root_present_;

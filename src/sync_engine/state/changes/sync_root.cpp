@@ -43,7 +43,7 @@ sync_root::finding sync_root::check(bool is_starting) {
 
 void sync_root::close_cache_folder() {
     if (!is_known() || !find_cache_folder()) return;
-    make_private(cache_path());
+    make_private(folder_.without_links(folder_.cache_folder()));
     // On an overlay file system that may have been the first write, which changes the times. The cache folder
     // shows that the root still stands there.
     const auto found = look();
@@ -91,19 +91,19 @@ void sync_root::keep_current(const root_times& found) {
 }
 
 std::string sync_root::cache_path() const {
-    return folder_.root().append(cache_folder_name).utf8();
+    return folder_.cache_folder().utf8();
 }
 
 std::optional<platform::file_info> sync_root::find_cache_folder() const {
     auto info = platform::get_file_info(cache_path());
-    if (info && !platform::is_own_folder(cache_path(), folder_.root().utf8())) info.reset();
+    if (info && !platform::is_own_folder(folder_.without_strangers(folder_.cache_folder()))) info.reset();
     return info;
 }
 
 bool sync_root::make_cache_folder() const {
     const std::string cache = cache_path();
     if (!platform::create_directory(cache, platform::folder_access::owner_only)) return false;
-    make_private(cache);
+    make_private(folder_.without_links(folder_.cache_folder()));
     return true;
 }
 

@@ -1,6 +1,7 @@
 #include "sync_engine/state/paths/sync_folder.h"
 
 #include "plugin_support/base/assertion.h"
+#include "sync_engine/state/paths/path_filter.h"
 
 #include <algorithm>
 
@@ -15,6 +16,10 @@ bool is_at_or_below(std::u16string_view path, std::u16string_view root) {
 }
 
 } // namespace
+
+file_path sync_folder::cache_folder() const {
+    return root_.append(cache_folder_name);
+}
 
 file_path sync_folder::make_local_path(std::u16string_view server_path) const {
     const file_path relative = file_path(std::u16string(server_path)).to_relative_backslashes();
@@ -33,6 +38,12 @@ std::u16string sync_folder::to_server_path(const file_path& local_path) const {
 platform::path_argument sync_folder::without_links(const file_path& local_path) const {
     debug_assert(is_at_or_below(local_path.text(), root_.text()));
     return {local_path.utf8(), root_.utf8().size()};
+}
+
+platform::path_argument sync_folder::without_strangers(const file_path& local_path) const {
+    const file_path cache = cache_folder();
+    if (local_path != cache && !cache.is_parent_of(local_path)) return without_links(local_path);
+    return {local_path.utf8(), root_.utf8().size(), platform::owned_by::user};
 }
 
 } // namespace halvesta

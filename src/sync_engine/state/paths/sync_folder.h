@@ -12,6 +12,8 @@ public:
     explicit sync_folder(const file_path& root) : root_(root.strip_trailing_separators()) {}
 
     const file_path& root() const { return root_; }
+    // Returns the path of the engine's own folder in it.
+    file_path cache_folder() const;
 
     // Returns the local path for one of the service's: "/docs/a.txt", or "/" for the root.
     file_path make_local_path(std::u16string_view server_path) const;
@@ -24,6 +26,9 @@ public:
     platform::path_argument without_links(std::u16string_view server_path) const {
         return without_links(make_local_path(server_path));
     }
+    // Returns the same for a call that may bring content into the cache folder. Others may be able to put a
+    // folder of their own in the place of that or of one in it: the call does not enter such a folder either.
+    platform::path_argument without_strangers(const file_path& local_path) const;
 
 private:
     const file_path root_;

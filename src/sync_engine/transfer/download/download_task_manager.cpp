@@ -163,7 +163,7 @@ void download_task_manager::fetch(download_item& item, const file_node& node) {
     if (item.spare) return queue_.set_state(item, download_state::ready);
     if (!spares_.prepare()) return report_problem(item, node, platform::last_error());
     if (item.size() == 0) {
-        const made_spare_file made = make_empty_spare_file(spares_.new_copy_path());
+        const made_spare_file made = make_empty_spare_file(engine_.root.folder(), spares_.new_copy_path());
         if (made.result != spare_file_result::ready) return report_problem(item, node, made.error);
         return set_ready(item, made.file);
     }

@@ -84,7 +84,7 @@ made_spare_file make_spare_file(const sync_folder& folder, const spare_file_orde
     if (order.needs_no_copy && lacking_space(folder.root(), order.size) > 0)
         return {.result = spare_file_result::disk_full, .error = platform::disk_full};
     const bool is_copy = !order.source.empty();
-    const platform::path_argument target = folder.without_links(order.target);
+    const platform::path_argument target = folder.without_strangers(order.target);
     const auto copy_source = [&] {
         return platform::copy_file(folder.without_links(order.source), target, platform::if_exists::replace,
                                    [&](std::uint64_t, std::uint64_t) { return may_continue(); });
@@ -107,9 +107,9 @@ made_spare_file make_spare_file(const sync_folder& folder, const spare_file_orde
     return made;
 }
 
-made_spare_file make_empty_spare_file(const file_path& target) {
-    const scoped_handle file =
-        file_util::open_file(target, file_util::create_or_replace | file_util::access_write);
+made_spare_file make_empty_spare_file(const sync_folder& folder, const file_path& target) {
+    const scoped_handle file = file_util::open_file(folder.without_links(target),
+                                                    file_util::create_or_replace | file_util::access_write);
     return file ? flush_and_describe(target, file.get()) : failure();
 }
 

@@ -49,6 +49,6 @@ made_spare_file make_spare_file(const sync_folder& folder, const spare_file_orde
                                 const std::function<bool()>& may_continue);
 
 // Makes one without content.
-made_spare_file make_empty_spare_file(const file_path& target);
+made_spare_file make_empty_spare_file(const sync_folder& folder, const file_path& target);
 
 } // namespace halvesta

@@ -26,7 +26,7 @@ bool is_spare_name(std::string_view name) {
 } // namespace
 
 file_path spare_folder::path() const {
-    return root_.folder().root().append(cache_folder_name);
+    return root_.folder().cache_folder();
 }
 
 bool spare_folder::prepare() {

@@ -4,6 +4,7 @@
 #include "sync_engine/state/cache/cleared_folder.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 namespace halvesta {
 namespace {
@@ -67,6 +68,20 @@ TEST_F(exchanged_folder, leads_no_deletion_there) {
     EXPECT_EQ(in.clearer.keep_copy(node), clear_result::try_later);
     EXPECT_THAT(names_on_disk(own), UnorderedElementsAre("a.txt", "empty"));
     EXPECT_THAT(in.kept(), testing::IsEmpty());
+}
+
+// Others may also be able to write to the sync folder itself, and put a folder of theirs there right after
+// the engine's own was looked at.
+TEST_F(exchanged_folder, leads_no_old_version_to_a_stranger) {
+    const fs::path kept = in.disk / ".norvek.cache/.delete";
+    ASSERT_TRUE(in.root.create_folders(local(u"/.norvek.cache/.delete")));
+    bool is_root = false;
+    in.before_look = [&] { is_root = chown(kept.c_str(), 4711, -1) == 0; };
+    const bool is_moved = in.root.move(local(u"/shared/album/a.txt"), local(u"/.norvek.cache/.delete/a.txt"));
+    if (!is_root) GTEST_SKIP() << "giving folders to others needs root";
+    EXPECT_FALSE(is_moved);
+    EXPECT_EQ(platform::last_error(), platform::access_denied);
+    EXPECT_THAT(names_on_disk(kept), testing::IsEmpty());
 }
 
 } // namespace
