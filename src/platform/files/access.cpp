@@ -93,6 +93,33 @@ unique_descriptor hold(const path_argument& path) {
     return held;
 }
 
+// Opens a folder for which is_own_folder() is true. On failure the reason is in last_error().
+unique_descriptor hold_own_folder(const path_argument& path) {
+    auto place = locate(path);
+    if (!place) return {};
+    unique_descriptor folder;
+    if (place->exists()) folder = place->open(O_PATH | O_DIRECTORY | O_NOFOLLOW);
+    if (folder && place->belongs_to_user(folder.get())) return folder;
+    report(place->exists() ? access_denied : file_not_found);
+    return {};
+}
+
+// Does what restrict_to_owner does, with an open file or folder.
+bool restrict_opened(int opened) {
+    const std::string file = link_to(opened);
+    struct stat status;
+    if (fstat(opened, &status) != 0) return fail_with_file_error();
+    if (S_ISDIR(status.st_mode)) {
+        const access_list passed_on = read_list(file, ACL_TYPE_DEFAULT);
+        const bool has_none = passed_on ? acl_entries(passed_on.get()) == 0 : errno == EOPNOTSUPP;
+        if (!has_none && acl_delete_def_file(file.c_str()) != 0) return fail_with_file_error();
+    }
+    // The group's bits are also the mask of an access control list, so its entries lose their rights too.
+    constexpr mode_t others = S_ISGID | 077;
+    return (status.st_mode & others) == 0 || chmod(file.c_str(), status.st_mode & 07777 & ~others) == 0 ||
+           fail_with_file_error();
+}
+
 // Takes from a program the right to run as its owner or group.
 bool drop_special_bits(const std::string& file) {
     struct stat status;
@@ -132,27 +159,17 @@ bool grant_full_access(std::string_view path) {
 
 bool restrict_to_owner(const path_argument& path) {
     const unique_descriptor held = hold(path);
-    if (!held) return false;
-    const std::string file = link_to(held.get());
-    struct stat status;
-    if (fstat(held.get(), &status) != 0) return fail_with_file_error();
-    if (S_ISDIR(status.st_mode)) {
-        const access_list passed_on = read_list(file, ACL_TYPE_DEFAULT);
-        const bool has_none = passed_on ? acl_entries(passed_on.get()) == 0 : errno == EOPNOTSUPP;
-        if (!has_none && acl_delete_def_file(file.c_str()) != 0) return fail_with_file_error();
-    }
-    // The group's bits are also the mask of an access control list, so its entries lose their rights too.
-    constexpr mode_t others = S_ISGID | 077;
-    return (status.st_mode & others) == 0 || chmod(file.c_str(), status.st_mode & 07777 & ~others) == 0 ||
-           fail_with_file_error();
+    return held && restrict_opened(held.get());
 }
 
 bool is_own_folder(const path_argument& path) {
-    auto place = locate(path);
-    if (!place) return false;
-    if (!place->exists()) return report(file_not_found);
-    const unique_descriptor folder = place->open(O_PATH | O_DIRECTORY | O_NOFOLLOW);
-    return (folder && place->belongs_to_user(folder.get())) || report(access_denied);
+    return static_cast<bool>(hold_own_folder(path));
+}
+
+bool close_own_folder(const path_argument& path) {
+    const unique_descriptor folder = hold_own_folder(path);
+    if (folder) restrict_opened(folder.get());
+    return static_cast<bool>(folder);
 }
 
 bool copy_permissions(const path_argument& from, const path_argument& to) {

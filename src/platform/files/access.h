@@ -22,6 +22,10 @@ bool restrict_to_owner(const path_argument& path);
 // no folder.
 bool is_own_folder(const path_argument& path);
 
+// Returns the same, and takes all permissions on such a folder from everybody but its owner, where the file
+// system has any.
+bool close_own_folder(const path_argument& path);
+
 // Gives a file or folder the group of another and its permissions, with its access control list. Nobody gets
 // more than before: where the list or the group cannot be kept, their rights go to nobody else, and a program
 // does not keep the right to run as its owner. Returns false on failure.

@@ -40,10 +40,9 @@ bool guarded_folder::create_folders(const file_path& path) {
 
 bool guarded_folder::may_use(const file_path& folder) const {
     const file_path cache = folder_.cache_folder();
-    if (folder != cache && !cache.is_parent_of(folder)) return true;
-    if (!platform::is_own_folder(folder_.without_strangers(folder))) return false;
-    platform::restrict_to_owner(folder_.without_links(cache)); // which some file systems cannot do
-    return true;
+    if (folder == cache) return platform::close_own_folder(folder_.without_strangers(cache));
+    return !cache.is_parent_of(folder) ||
+           (may_use(cache) && platform::is_own_folder(folder_.without_strangers(folder)));
 }
 
 bool guarded_folder::remove_folder(const file_path& path) {
