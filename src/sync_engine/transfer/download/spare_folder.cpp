@@ -18,9 +18,10 @@ constexpr std::size_t id_length = 40;
 // Returns true for the names of what the engine leaves here: downloads, copies, and unfinished ones.
 bool is_spare_name(std::string_view name) {
     constexpr std::string_view copy = "copy", digits = "0123456789", hex_digits = "0123456789abcdef";
-    if (name.starts_with(copy)) return name.find_first_not_of(digits, copy.size()) == name.npos;
+    if (name.starts_with(copy) && name != copy)
+        return name.find_first_not_of(digits, copy.size()) == name.npos;
     return name.starts_with("~norvek") ||
-           std::min(name.find_first_not_of(hex_digits), name.size()) >= id_length;
+           std::min(name.find_first_not_of(hex_digits), name.size()) == id_length;
 }
 
 } // namespace
