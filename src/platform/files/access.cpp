@@ -13,6 +13,7 @@
 #include <fcntl.h>
 #include <memory>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <type_traits>
 #include <unistd.h>
 
@@ -94,14 +95,18 @@ unique_descriptor hold(const path_argument& path) {
 }
 
 // Opens a folder for which is_own_folder() is true. On failure the reason is in last_error().
-unique_descriptor hold_own_folder(const path_argument& path) {
-    auto place = locate(path);
-    if (!place) return {};
+unique_descriptor hold_own_folder(native_place& place) {
     unique_descriptor folder;
-    if (place->exists()) folder = place->open(O_PATH | O_DIRECTORY | O_NOFOLLOW);
-    if (folder && place->belongs_to_user(folder.get())) return folder;
-    report(place->exists() ? access_denied : file_not_found);
+    if (place.exists()) folder = place.open(O_PATH | O_DIRECTORY | O_NOFOLLOW);
+    if (folder && place.belongs_to_user(folder.get())) return folder;
+    report(place.exists() ? access_denied : file_not_found);
     return {};
+}
+
+// Returns true if what is created in the folder gets an access control list from it.
+bool passes_on_list(const native_place& folder) {
+    const std::string start = folder.folder() == AT_FDCWD ? "" : link_to(folder.folder()) + '/';
+    return lgetxattr((start + folder.name()).c_str(), "system.posix_acl_default", nullptr, 0) > 0;
 }
 
 // Does what restrict_to_owner does, with an open file or folder.
@@ -163,11 +168,15 @@ bool restrict_to_owner(const path_argument& path) {
 }
 
 bool is_own_folder(const path_argument& path) {
-    return static_cast<bool>(hold_own_folder(path));
+    auto place = locate(path);
+    return place && (place->is_private_folder() || hold_own_folder(*place));
 }
 
 bool close_own_folder(const path_argument& path) {
-    const unique_descriptor folder = hold_own_folder(path);
+    auto place = locate(path);
+    if (!place) return false;
+    if (place->is_private_folder() && !passes_on_list(*place)) return true;
+    const unique_descriptor folder = hold_own_folder(*place);
     if (folder) restrict_opened(folder.get());
     return static_cast<bool>(folder);
 }

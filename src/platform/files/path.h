@@ -24,7 +24,7 @@ enum class owned_by { anybody, user };
 //
 // Where others can exchange the folders below the trusted one, but what lies there is the user's alone, also
 // ask that each folder on the way belongs to the user or to the trusted one's owner. Another's fails with
-// access_denied.
+// access_denied, unless the last one is closed to all but the user.
 class path_argument {
 public:
     template <std::convertible_to<std::string_view> Text>

@@ -102,6 +102,18 @@ TEST(access, can_be_that_of_another_folder) {
 }
 
 // The group's place is taken by one that the file was not shared with.
+// Such a folder may have a list for what will be created in it.
+TEST(access, to_a_closed_folder_is_passed_on_to_nobody) {
+    const scratch_folder folder;
+    const std::filesystem::path closed = folder.native() / "closed";
+    std::filesystem::create_directory(closed);
+    std::filesystem::permissions(closed, std::filesystem::perms::owner_all);
+    set_list(closed, shared_with_another, ACL_TYPE_DEFAULT);
+    EXPECT_TRUE(close_own_folder(folder.path("closed")));
+    folder.write("closed/file");
+    EXPECT_EQ(access_of(closed / "file").find("4711"), std::string::npos);
+}
+
 TEST(access, is_never_that_of_another_group) {
     const scratch_folder folder;
     folder.write("old");

@@ -169,6 +169,23 @@ TEST(path, is_not_called_missing_while_its_case_changes) {
     }
 }
 
+TEST(path, is_not_called_missing_while_its_case_changes_without_pause) {
+    const scratch_folder folder;
+    folder.write("a");
+    std::atomic<bool> ended = false;
+    std::thread writer([&] {
+        for (fs::path name = folder.native() / "a", next = folder.native() / "A"; !ended;
+             std::swap(name, next))
+            fs::rename(name, next);
+    });
+    int missed = 0;
+    for (int look = 0; look < 20'000; ++look)
+        if (!get_file_info(folder.path("a")) && means_missing(last_error())) ++missed;
+    ended = true;
+    writer.join();
+    EXPECT_EQ(missed, 0);
+}
+
 // A name that changes while its folder is read may be listed neither as it was nor as it is.
 TEST(path, is_not_called_missing_while_its_large_folder_is_read) {
     const scratch_folder folder;

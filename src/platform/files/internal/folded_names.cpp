@@ -138,7 +138,7 @@ private:
         const bool complete = opened && names.read(opened.get());
         // An unreadable folder counts as having no match. One that existed a moment ago has been renamed or
         // deleted.
-        const int reason = complete || errno == EACCES ? ENOENT : errno == ENOENT ? EAGAIN : errno;
+        const int reason = complete || errno == EACCES ? ENODATA : errno == ENOENT ? EAGAIN : errno;
         // The path may refer to another folder since the watch was set.
         if (complete && id >= 0 && reports_all_changes(opened.get()) && watch(opened.get(), {}) == id) {
             evict();

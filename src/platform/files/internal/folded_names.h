@@ -14,7 +14,7 @@ bool comes_before(std::string_view a, std::string_view b);
 // Returns the first name in a folder that equals `name` ignoring case. The folder is given as for openat; an
 // empty path means the descriptor itself. Returns nullopt with errno set if there is no match (ENOENT), if
 // the folder was just renamed or deleted (EAGAIN), or on another error. On a local volume, a file is never
-// missed because its name changes in case at that moment.
+// missed because its name changes in case at that moment. Where it may be, no match means ENODATA.
 std::optional<std::string> find_ignoring_case(int folder, const std::string& path, std::string_view name);
 
 } // namespace platform

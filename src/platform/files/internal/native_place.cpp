@@ -38,10 +38,21 @@ bool fail_with_missing_parent() {
     return false;
 }
 
-// Corrects the case of a path's components to their spelling on the disk. The last component need not exist.
-// Returns false with errno set if a parent folder is missing or a look-up fails.
+// Returns true if find_ignoring_case() has found no match.
+bool has_no_match() {
+    return errno == ENOENT || errno == ENODATA;
+}
+
+// Corrects the case of a path's components to their spelling on the disk. Returns false with errno set if one
+// is missing or a look-up fails. Only for the last one errno is that of find_ignoring_case().
 bool correct_case(int folder, std::string& path) {
-    // Find the longest prefix that exists.
+    // Mostly the parent folder exists as written.
+    const std::size_t last = path.rfind('/') + 1;
+    const auto found = find_ignoring_case(folder, path.substr(0, last), std::string_view(path).substr(last));
+    if (found) path.replace(last, path.npos, *found);
+    if (found || has_no_match()) return found.has_value();
+
+    // Otherwise find the longest prefix that exists.
     std::size_t end = path.size();
     do {
         const std::size_t before = path.rfind('/', end - 1);
@@ -55,8 +66,7 @@ bool correct_case(int folder, std::string& path) {
         if (missing || !prefix_exists(folder, path, next)) {
             const std::string_view name = std::string_view(path).substr(begin, next - begin);
             const auto spelled = find_ignoring_case(folder, path.substr(0, begin), name);
-            if (!spelled && errno != ENOENT) return false;
-            if (!spelled) return next == path.size() || fail_with_missing_parent();
+            if (!spelled) return next < path.size() && has_no_match() ? fail_with_missing_parent() : false;
             path.replace(begin, name.size(), *spelled); // the same length: only A to Z differ
             if (next < path.size() && !prefix_exists(folder, path, next))
                 return fail_with_missing_parent(); // a dangling link
@@ -79,7 +89,7 @@ unique_descriptor open_folder(int from, std::string path) {
         return unique_descriptor(openat(from, path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     };
     unique_descriptor opened = open_written();
-    if (!opened && errno == ENOENT && correct_case(from, path)) opened = open_written();
+    if (!opened && errno == ENOENT && (correct_case(from, path) || errno == ENODATA)) opened = open_written();
     if (!opened && errno == ENOENT) fail_with_missing_parent();
     return opened;
 }
@@ -93,6 +103,10 @@ unique_descriptor open_without_links(int from, const std::string& path) {
     return unique_descriptor(static_cast<int>(syscall(SYS_openat2, from, path.c_str(), &how, sizeof how)));
 }
 
+bool is_private(uid_t owner, mode_t mode) {
+    return (mode & (S_ISGID | 077)) == 0 && owner == geteuid();
+}
+
 // Opens the folder named by the first part of a long path, and leaves the remainder in `path`.
 bool enter(unique_descriptor& folder, std::string& path) {
     const std::size_t cut = path.rfind('/', max_piece);
@@ -104,6 +118,10 @@ bool enter(unique_descriptor& folder, std::string& path) {
 }
 
 } // namespace
+
+bool native_place::is_private_folder() const {
+    return exists_ && S_ISDIR(status_.stx_mode) && is_private(status_.stx_uid, status_.stx_mode);
+}
 
 bool native_place::is_same_file(const native_place& other) const {
     return exists_ && other.exists_ && status_.stx_ino == other.status_.stx_ino &&
@@ -120,13 +138,16 @@ bool native_place::is_same_entry(const native_place& other) const {
 // A server may show numbers of its own for the owners. Then it tells whose the folder is by letting him set
 // its permissions; root may do that with any.
 bool native_place::belongs_to_user(int folder) {
-    struct stat status;
+    struct stat status, trusted;
     if (fstat(folder, &status) != 0) return false;
     const uid_t user = geteuid();
-    if (status.st_uid == user || status.st_uid == trusted_owner_) return true;
+    if (status.st_uid == user || status.st_uid == other_owner_) return true;
+    const auto root = locate(trusted_);
     const unique_descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (user != 0 && opened && fchmod(opened.get(), status.st_mode & 07777) == 0) {
-        trusted_owner_ = status.st_uid;
+    if ((root && fstatat(root->folder(), root->name(), &trusted, 0) == 0 &&
+         status.st_uid == trusted.st_uid) ||
+        (user != 0 && opened && fchmod(opened.get(), status.st_mode & 07777) == 0)) {
+        other_owner_ = status.st_uid;
         return true;
     }
     errno = EACCES;
@@ -150,16 +171,15 @@ bool native_place::look_up() {
     if (exists_ || errno != ENOENT) return exists_;
     const std::string written = name_;
     std::string before;
-    bool has_folder = false;
     // The case of a component may be changed concurrently. So the file counts as missing only if two attempts
     // agree on the same path, or the first attempt agrees with the path as written.
     for (int tries = 0; tries < 8; ++tries) {
         before = std::exchange(name_, written);
-        has_folder = correct_case(folder(), name_);
-        exists_ = has_folder && read_status(folder(), name_, status_);
+        const bool is_listed = correct_case(folder(), name_);
+        exists_ = (is_listed || errno == ENODATA) && read_status(folder(), name_, status_);
+        if (is_listed && !exists_ && errno == ENOENT) errno = EAGAIN; // it has just been renamed
         if (exists_ || (errno != EAGAIN && name_ == before)) break;
     }
-    if (!has_folder) return false;
     if (name_ != written) {
         const std::size_t last = written.rfind('/') + 1;
         written_name_ = name_.substr(0, last) + written.substr(last);
@@ -195,31 +215,38 @@ bool native_place::enter_path(std::string path) {
     return true;
 }
 
-// Takes a path that may do so only as far as the trusted folder. The folders below that are entered at once
-// or, if that fails or their owners count, one by one.
+// Enters the folder that the last name lies in, if no link leads there. Where owners count, one that is the
+// user's alone will do: nobody else reaches what lies in it, whoever owns the folders above.
+bool native_place::enter_parent(std::string_view path, owned_by folders) {
+    const std::size_t last = path.rfind('/');
+    if (last == path.npos) return false;
+    unique_descriptor parent = open_without_links(folder(), std::string(path.substr(0, last)));
+    if (!parent) return false;
+    if (folders == owned_by::user) {
+        struct stat status;
+        if (fstat(parent.get(), &status) != 0 || !is_private(status.st_uid, status.st_mode)) return false;
+    }
+    folder_ = std::move(parent);
+    name_ = path.substr(last + 1);
+    return true;
+}
+
+// Takes a path that may do so only as far as the trusted folder. The folders are entered at once or, if that
+// fails, one by one below that one.
 bool native_place::enter_below(std::string trusted, std::string_view path, owned_by folders) {
     if (path == trusted) return enter_path(std::move(trusted));
     const std::size_t length = trusted.ends_with('/') ? trusted.size() - 1 : trusted.size();
     if (!path.starts_with(trusted) || path[length] != '/') return fail_with_missing_parent(); // ".." led out
+    link_flags_ = O_NOFOLLOW;
+    if (path.rfind('/') == length && path.size() <= max_piece) return enter_path(std::string(path));
+    if (enter_parent(path, folders)) return true;
     while (trusted.size() > max_piece)
         if (!enter(folder_, trusted)) return false;
     unique_descriptor entered = open_folder(folder(), std::move(trusted));
     if (!entered) return false;
     folder_ = std::move(entered);
-    link_flags_ = O_NOFOLLOW;
-    if (folders == owned_by::user) {
-        struct stat status;
-        if (fstat(folder(), &status) != 0) return false;
-        trusted_owner_ = status.st_uid;
-    }
     path.remove_prefix(length + 1);
-    if (const std::size_t last = path.rfind('/'); last != path.npos && folders == owned_by::anybody) {
-        unique_descriptor parent = open_without_links(folder(), std::string(path.substr(0, last)));
-        if (parent) {
-            folder_ = std::move(parent);
-            path.remove_prefix(last + 1);
-        }
-    }
+    if (enter_parent(path, folders)) return true;
     for (std::size_t end; (end = path.find('/')) != path.npos; path.remove_prefix(end + 1)) {
         name_ = path.substr(0, end);
         if (!enter_folder()) return false;
@@ -233,6 +260,7 @@ std::optional<native_place> locate(const path_argument& path) {
     auto text = to_native_text(path.text());
     if (!text) return std::nullopt;
     native_place place;
+    place.trusted_ = path.trusted();
     const bool has_folder =
         path.may_follow_links()
             ? place.enter_path(std::move(*text))

@@ -13,9 +13,9 @@
 namespace platform {
 
 // A resolved path: an existing file or folder, or an unused name in an existing folder. It is a folder
-// descriptor plus a name, as for openat, because the whole path may exceed the kernel's limit. Below the
-// trusted part of a path it is the parent folder itself and a single name, so nothing can lead astray what is
-// done there.
+// descriptor plus a name, as for openat, because the whole path may exceed the kernel's limit. Where the path
+// leads through folders that are not trusted, it is the parent folder itself and a single name, so nothing
+// can lead astray what is done there.
 //
 //     const auto place = locate(path);
 //     if (!place) return false;
@@ -38,6 +38,8 @@ public:
     // between them is allowed, and renames name() to written_name().
     bool is_same_entry(const native_place& other) const;
 
+    // Returns true for a folder of this user that nobody else may enter, and that passes on no group.
+    bool is_private_folder() const;
     // Returns true if an open folder belongs to this user or to the owner of the path's trusted part.
     // Otherwise errno is EACCES.
     bool belongs_to_user(int folder);
@@ -51,6 +53,7 @@ private:
     friend std::optional<native_place> locate(const path_argument& path);
 
     bool enter_path(std::string path);
+    bool enter_parent(std::string_view path, owned_by folders);
     bool enter_below(std::string trusted, std::string_view path, owned_by folders);
     bool enter_folder();
     bool look_up();
@@ -59,9 +62,9 @@ private:
     std::string name_;
     std::string written_name_;
     bool exists_ = false;
-    int link_flags_ = 0; // O_NOFOLLOW unless links may be followed
-    // Set if only the user's folders count. A server may show another number for him, which is kept here too.
-    uid_t trusted_owner_ = static_cast<uid_t>(-1);
+    int link_flags_ = 0;                         // O_NOFOLLOW unless links may be followed
+    std::string trusted_;                        // the path of the trusted folder, as the caller wrote it
+    uid_t other_owner_ = static_cast<uid_t>(-1); // whose folders count as the user's, too
     struct ::statx status_{};
 };
 

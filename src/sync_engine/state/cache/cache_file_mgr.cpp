@@ -206,11 +206,11 @@ file_path cache_file_mgr::delete_folder() const {
 
 std::vector<file_path> cache_file_mgr::day_folders() const {
     std::vector<file_path> days;
-    if (!root_.may_use(delete_folder())) return days;
     file_util::FileEnumerator folders(delete_folder(), false, file_util::enum_directories);
     for (file_path folder; !(folder = folders.Next()).empty();)
         if (is_day_name(folder.base_name().text())) days.push_back(std::move(folder));
     debug_assert(std::ranges::is_sorted(days, {}, &file_path::text));
+    if (!days.empty() && !root_.may_use(delete_folder())) days.clear();
     return days;
 }
 

@@ -24,25 +24,28 @@ bool guarded_folder::create_folders(const file_path& path) {
         platform::set_last_error(platform::path_not_found);
         return false;
     }
-    if (!create_folders(path.dir_name()) || !is_present()) return false;
-    const bool is_cache_folder = path.base_name().text() == cache_folder_name;
+    const file_path parent = path.dir_name();
+    if (!file_util::directory_exists(parent) && !create_folders(parent)) return false;
+    const file_path cache = folder_.cache_folder();
+    if (!is_present() || (cache.is_parent_of(path) && !may_use(cache))) return false;
     using enum platform::folder_access;
-    if (!platform::create_directory(folder_.without_links(path), is_cache_folder ? owner_only : normal)) {
+    const auto access = folder_.is_in_cache(path) ? owner_only : normal;
+    if (!platform::create_directory(folder_.without_strangers(path), access)) {
         const std::uint32_t error = platform::last_error();
         if (file_util::directory_exists(path)) return may_use(path);
         platform::set_last_error(error);
         return false;
     }
-    if (is_cache_folder) make_private(folder_.without_links(path));
+    if (path == cache) make_private(folder_.without_links(path));
     note_change(path);
     return true;
 }
 
 bool guarded_folder::may_use(const file_path& folder) const {
+    if (!folder_.is_in_cache(folder)) return true;
     const file_path cache = folder_.cache_folder();
-    if (folder == cache) return platform::close_own_folder(folder_.without_strangers(cache));
-    return !cache.is_parent_of(folder) ||
-           (may_use(cache) && platform::is_own_folder(folder_.without_strangers(folder)));
+    return (folder == cache || may_use(cache)) &&
+           platform::close_own_folder(folder_.without_strangers(folder));
 }
 
 bool guarded_folder::remove_folder(const file_path& path) {

@@ -21,6 +21,11 @@ file_path sync_folder::cache_folder() const {
     return root_.append(cache_folder_name);
 }
 
+bool sync_folder::is_in_cache(const file_path& local_path) const {
+    const file_path cache = cache_folder();
+    return local_path == cache || cache.is_parent_of(local_path);
+}
+
 file_path sync_folder::make_local_path(std::u16string_view server_path) const {
     const file_path relative = file_path(std::u16string(server_path)).to_relative_backslashes();
     return relative.empty() ? root_ : root_.append_path(relative);
@@ -41,8 +46,7 @@ platform::path_argument sync_folder::without_links(const file_path& local_path) 
 }
 
 platform::path_argument sync_folder::without_strangers(const file_path& local_path) const {
-    const file_path cache = cache_folder();
-    if (local_path != cache && !cache.is_parent_of(local_path)) return without_links(local_path);
+    if (!is_in_cache(local_path)) return without_links(local_path);
     return {local_path.utf8(), root_.utf8().size(), platform::owned_by::user};
 }
 

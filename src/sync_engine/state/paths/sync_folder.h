@@ -14,6 +14,8 @@ public:
     const file_path& root() const { return root_; }
     // Returns the path of the engine's own folder in it.
     file_path cache_folder() const;
+    // Returns true for that folder and all paths in it.
+    bool is_in_cache(const file_path& local_path) const;
 
     // Returns the local path for one of the service's: "/docs/a.txt", or "/" for the root.
     file_path make_local_path(std::u16string_view server_path) const;

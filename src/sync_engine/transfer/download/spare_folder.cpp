@@ -32,7 +32,8 @@ file_path spare_folder::path() const {
 
 bool spare_folder::prepare() {
     const auto info = platform::get_file_info(path().utf8());
-    if (!info || !is_left_out(*info)) return root_.create_folders(path());
+    if (!info) return root_.create_folders(path());
+    if (info->is_directory() && !is_left_out(*info)) return root_.is_present() && root_.may_use(path());
     platform::set_last_error(platform::already_exists);
     return false;
 }

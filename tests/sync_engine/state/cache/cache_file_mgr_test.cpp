@@ -76,20 +76,27 @@ TEST_F(cache_file_mgr_test, replaces_no_copy_and_cuts_long_names_between_charact
 // Others may be able to put a folder there, in which they could read what is kept.
 TEST_F(cache_file_mgr_test, uses_no_folder_of_another_user) {
     constexpr uid_t stranger = 4711;
-    const fs::path cache = in.disk / ".norvek.cache";
+    const fs::path cache = in.disk / ".norvek.cache", aside = in.disk / "aside";
     EXPECT_NE(keep("a", "a", content_id(1)), "");
     for (const fs::path& folder : {cache, cache / ".delete"}) {
-        if (chown(folder.c_str(), stranger, -1) != 0) GTEST_SKIP() << "giving folders to others needs root";
+        fs::rename(folder, aside);
+        fs::copy(aside, folder, fs::copy_options::recursive);
+        for (const auto& copied : fs::recursive_directory_iterator(folder))
+            if (chown(copied.path().c_str(), stranger, -1) != 0)
+                GTEST_SKIP() << "giving folders to others needs root";
+        ASSERT_EQ(chown(folder.c_str(), stranger, -1), 0);
         EXPECT_EQ(keep("b", "b", content_id(2)), "") << folder;
         EXPECT_EQ(platform::last_error(), platform::access_denied);
         EXPECT_TRUE(in.cache.cache_path_of(content_id(1)).empty());
-        ASSERT_EQ(chown(folder.c_str(), getuid(), -1), 0);
+        fs::remove_all(folder);
+        fs::rename(aside, folder);
     }
     // On some volumes all files belong to somebody else.
     for (const fs::path& folder : {in.disk, cache, cache / ".delete"})
         ASSERT_EQ(chown(folder.c_str(), stranger, -1), 0);
     fs::permissions(cache, fs::perms::all);
     EXPECT_NE(keep("b", "b", content_id(2)), "");
+    EXPECT_TRUE(in.root.may_use(in.folder.cache_folder()));
     EXPECT_EQ(fs::status(cache).permissions(), fs::perms::owner_all);
 }
 
