@@ -185,6 +185,15 @@ bool dirtraverse::is_readable(const std::u16string& path) const {
     return itself && (*itself)[0].has_info;
 }
 
+// Returns the outermost folder that keeps this one from being read. It may have been closed a moment ago.
+std::u16string dirtraverse::find_unreadable(std::u16string path) const {
+    for (std::u16string parent; path != u"/"; path = std::move(parent)) {
+        parent = parent_path(path);
+        if (is_readable(parent)) break;
+    }
+    return path;
+}
+
 void dirtraverse::scan_folder(place folder) {
     const auto remember = [&] {
         if (!std::exchange(folder.is_remembered, true)) later_.insert(folder.path);
@@ -193,13 +202,15 @@ void dirtraverse::scan_folder(place folder) {
     using platform::folder_watch;
     const auto if_link = folder.path == u"/" ? folder_watch::if_link::follow : folder_watch::if_link::refuse;
     const bool is_watched = watch_.add(local, if_link);
+    const bool was_closed = !is_watched && platform::last_error() == platform::access_denied; // until now
     const auto listing = platform::list_directory(local);
     if (!listing) {
-        if (!platform::means_missing(platform::last_error())) note_access(folder.path, false);
+        if (!platform::means_missing(platform::last_error()))
+            note_access(find_unreadable(folder.path), false);
         return remember();
     }
     if (!is_watched) {
-        note_problem(scan_problem::unwatched, folder.path);
+        if (!was_closed) note_problem(scan_problem::unwatched, folder.path);
         remember();
     }
     if (folder.path == u"/" && is_shared(local)) remember();

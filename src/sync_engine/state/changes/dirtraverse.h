@@ -93,6 +93,7 @@ private:
     void walk(const std::u16string& path, bool is_renamed);
     bool is_walking() const { return !places_.empty() || !records_.empty(); }
     bool is_readable(const std::u16string& path) const;
+    std::u16string find_unreadable(std::u16string path) const;
     void scan_folder(place folder);
     folder_content read(const std::u16string& folder, const platform::directory_listing& listing);
     void compare(const std::u16string& folder, folder_content& content);

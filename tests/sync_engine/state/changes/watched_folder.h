@@ -72,19 +72,21 @@ public:
         return handed_over_.contains(make_path_key(path));
     }
 
-    // Returns the changes that wait, each with + or -, and makes sure that all were handed over. The removal
-    // of what the service never had does not count: whether a short-lived name was noticed is a matter of
-    // luck.
+    // Returns the changes that wait, each with + or -, once all are handed over. The removal of what the
+    // service never had does not count: whether a short-lived name was noticed is a matter of luck.
     std::vector<std::string> waiting() {
         std::set<std::string> found;
-        frame_.run([&] {
+        wait_until([&] { // a scan may be looking at some of them again
+            bool are_handed_over = true;
+            found.clear();
             for_each_waiting([&](const file_node& node) {
-                EXPECT_TRUE(handed_over_.contains(node.key)) << platform::to_utf8(node.path);
+                are_handed_over &= handed_over_.contains(node.key);
                 if (node.path.starts_with(u"/marker")) return;
                 const bool is_removed = node.local.state == local_state::removed;
                 if (is_removed && node.local.details->old_gcid.empty()) return;
                 found.insert((is_removed ? "-" : "+") + platform::to_utf8(node.path));
             });
+            return are_handed_over;
         });
         return {found.begin(), found.end()};
     }
