@@ -50,6 +50,12 @@ CREATE TABLE IF NOT EXISTS versions (
     version INTEGER NOT NULL,      -- a root version that the account has had; lower ones than the first count, too
     PRIMARY KEY (account, version)) WITHOUT ROWID;
 
+CREATE TABLE IF NOT EXISTS first_versions ( -- that had a file, if only with an earlier text or name
+    account INTEGER NOT NULL REFERENCES accounts,
+    name BLOB NOT NULL,            -- the key of an entry, or a content id that one had before
+    version INTEGER NOT NULL,
+    PRIMARY KEY (account, name)) WITHOUT ROWID;
+
 CREATE TABLE IF NOT EXISTS contents (
     account INTEGER NOT NULL REFERENCES accounts,
     id BLOB NOT NULL,

@@ -1,7 +1,8 @@
 """Files whose contents the service lacks: it was restored from a backup that had been made while it ran.
 
 Once a client asks for such a content or for the whole list, they are taken off it, all at once, and the root versions
-that had any of them count as not given. So clients merge, and whoever has the files sends them again.
+that had any of them, if only with an earlier text or name, count as not given. So clients merge, and send what they
+have of the files.
 
 Nothing is forgotten, because chunks are missing, too, while their disk is not mounted or a backup is still being copied
 back: a file is listed again when they are found to be back, at a log-in or when the service starts.
@@ -71,7 +72,8 @@ class MissingFiles:
             db.executemany("DELETE FROM entries WHERE account = ? AND key = ?", [row[:2] for row in files])
             version = next_version(self._tree.root_version(account))
             self._tree.advance(account, version, self._tree.used_space(account) - sum(row[4] for row in files))
-            self._tree.withdraw_versions(account, min(row[5] for row in files))
+            self._tree.withdraw_versions(account, min(
+                self._tree.first_version(account, row[1], row[3], row[5]) for row in files))
         self._announce(account.id, version)
 
     def show(self, account):

@@ -121,6 +121,7 @@ class Tree:
                     db.execute("INSERT OR REPLACE INTO entries VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
                                (account.id, key, after.path, after.removed, after.directory, after.content_id,
                                 after.size, version))
+                    self._note_first_version(db, account, key, before, after, version)
                     used += _space(after) - _space(before)
                     changed = True
             if changed:
@@ -142,6 +143,26 @@ class Tree:
             # There must be a lower one in the list, or all count as given.
             db.execute("INSERT OR IGNORE INTO versions SELECT ?, ifnull(max(version), ?) FROM versions"
                        " WHERE account = ? AND version < ?", (account.id, first - 1, account.id, first))
+
+    def first_version(self, account, key, content_id, version):
+        """Returns the first root version that had this file, if only with an earlier text or under an earlier name.
+
+        The given version brought its present state. A path that is not in the list may have been there from the first.
+        """
+        with self._database.reading() as db:
+            listed = db.execute("SELECT name, version FROM first_versions WHERE account = ? AND name IN (?, ?)",
+                                (account.id, key, content_id))
+            return min({key: 1, content_id: version, **dict(listed)}.values())
+
+    def _note_first_version(self, db, account, key, before, after, version):
+        """Lists it for the path, and for a content that leaves it: a renamed file brings that to its new path."""
+        if before is None:
+            db.execute("INSERT OR IGNORE INTO first_versions VALUES (?, ?, ?)", (account.id, key, version))
+        first = self.first_version(account, key, after.content_id, version)
+        names = (key, before.content_id) if before and before.size else (key,)
+        db.executemany("INSERT INTO first_versions VALUES (?, ?, ?) ON CONFLICT (account, name)"
+                       " DO UPDATE SET version = min(version, excluded.version)",
+                       [(account.id, name, first) for name in names])
 
     def _change(self, db, account, change, sizes, free):
         """Returns the key of the changed entry, and the entry before and after."""

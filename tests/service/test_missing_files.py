@@ -71,6 +71,44 @@ class MissingFiles(ServiceTest):
         self.assertEqual(boris.download(content_id(b"letter"))[2], b"letter")
         self.assertFalse(self.must_merge(boris, boris.root_version))
 
+    def test_those_with_an_earlier_text_or_name_merge(self):
+        """What a computer has that was off may be all that is left of a missing file."""
+        old, new, other = b"Monday's report", b"Tuesday's report", b"another report"
+        for number, (story, must_merge, missing, *commits) in enumerate((
+                ("edited", True, new, [added("/Report", new)]),
+                ("renamed", True, old, [removed("/report", old)], [added("/sent", old)]),
+                ("its name used again", True, old, [added("/sent", old), added("/report", other)]),
+                ("edited, renamed, edited", True, other, [added("/report", new)],
+                 [removed("/report", new), added("/sent", new)], [added("/sent", other)]),
+                ("removed, written anew", True, new, [removed("/report", old)], [added("/report", new)]),
+                ("copied, the copy edited", False, new, [added("/copy", old)], [added("/copy", new)]))):
+            with self.subTest(story):
+                client = self.user(f"user {number}")
+                client.upload(old, new, other)
+                versions = []
+                for changes in [(ADD, "/folder", 1, b"", b"")], [added("/report", old)], *commits:
+                    self.assertEqual(set(client.commit(*changes)), {0})
+                    versions.append(client.root_version)
+                self.lose(client, missing)
+                self.expect_missing(client, missing)
+                self.assertEqual([self.must_merge(client, version) for version in versions[:2]], [False, must_merge])
+
+    def test_paths_from_before_their_first_versions_were_listed(self):
+        """Nobody knows who has an earlier text, so all merge, but for those who begin anew."""
+        self.commit(self.anna, "/before", b"before")
+        version = self.anna.root_version
+        self.commit(self.anna, "/letter", b"letter")
+        self.service.kill()
+        with contextlib.closing(sqlite3.connect(self.service.folder + "/service.db")) as db, db:
+            db.execute("DROP TABLE first_versions")
+        self.service.start()
+        self.anna.connect()
+        self.commit(self.anna, "/letter", b"new letter")
+        self.lose(self.anna, b"new letter")
+        self.expect_missing(self.anna, b"new letter")
+        self.assertTrue(self.must_merge(self.anna, version))
+        self.assertEqual(self.listed(self.anna), {"/before"})
+
     def test_versions_from_before_they_were_listed(self):
         versions = []
         for data in b"old", b"letter":
