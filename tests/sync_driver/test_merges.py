@@ -63,6 +63,27 @@ class Restored(TeamTest):
         self.assertEqual(self.team.expect_equal([self.other]).keys(), {"/old", "/lost"})
         self.one.start()
 
+    def test_twice_in_a_row(self):
+        """The second time comes before the service has confirmed any version since the first."""
+        write(self.one.folder / "old")
+        self.team.rest()
+        self.restart_service(self.service.save)
+        (self.one.folder / "lost").mkdir()
+        self.team.rest()
+        self.other.quit()
+        self.restart_service(self.service.restore)
+        self.service.switch("update held")  # with which the merge begins
+        self.service.wait_for_log("update: the answer is late")
+        self.service.switch("ping drop", "commit late 0")  # which logs that "lost" is there again
+        self.service.wait_for_log("commit: the answer is late")
+        for _ in range(3):
+            self.one.next_status()  # meanwhile it hears that
+        self.restart_service(self.service.restore)
+        write(self.one.folder / "new")
+        self.other.start()
+        self.team.rest()
+        self.assertEqual(self.team.expect_equal().keys(), {"/old", "/lost", "/new"})
+
     def test_what_all_have_is_left_alone(self):
         make_tree(self.one.folder / "tree")
         write(self.one.folder / "large", CHUNK + 1000)
@@ -88,7 +109,7 @@ class Restored(TeamTest):
             self.assertEqual([line for line in member.driver.lines if line[0] in ("notice", "text")], [])
 
     def test_a_service_that_never_keeps_its_versions(self):
-        """It causes one merge, not one after the other."""
+        """It causes a few merges, not one after the other."""
         make_tree(self.one.folder)
         self.team.rest()
         self.service.switch("ping old")

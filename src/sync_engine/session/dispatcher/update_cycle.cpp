@@ -11,6 +11,7 @@ enum timer : std::uint32_t { timer_retry = 411 };
 constexpr std::uint32_t retry_delay = 20'000; // in milliseconds
 constexpr std::uint32_t max_delays = 3;       // between two pings, while all fail
 constexpr std::uint32_t renewal_period = 60'000;
+constexpr std::uint32_t max_unconfirmed_merges = 3; // a backup may follow another at once
 
 } // namespace
 
@@ -75,8 +76,10 @@ void update_cycle::on_ping_ok(const ping_answer& response) {
 
     if (!asks_for_new_login(response)) {
         if (has_gone_back(ping, response.root_version)) {
-            keeps_versions_ = !owner_.on_service_went_back();
-            if (!keeps_versions_) send_ping();
+            if (owner_.on_service_went_back()) {
+                ++unconfirmed_merges_;
+                send_ping();
+            }
         } else if (response.root_version > account_.root_version()) {
             request_update();
         }
@@ -123,8 +126,8 @@ void update_cycle::repeat_with_new_session(const sent_ping& ping) {
 // Compares with the version that the ping carried: the answer to a commit may have brought a newer one since.
 bool update_cycle::has_gone_back(const sent_ping& ping, std::int32_t answered) {
     if (ping.root_version == 0) return false;
-    if (answered < ping.root_version) return keeps_versions_;
-    keeps_versions_ = true;
+    if (answered < ping.root_version) return unconfirmed_merges_ < max_unconfirmed_merges;
+    unconfirmed_merges_ = 0;
     return false;
 }
 
@@ -145,7 +148,7 @@ void update_cycle::on_commit_ended() {
 void update_cycle::on_update_ok(const update_answer& response) {
     if (!owner_.apply_update(response))
         restart_timer(timer_retry, retry_delay, false);
-    else if (!keeps_versions_ && response.root_version > 0)
+    else if (unconfirmed_merges_ > 0 && response.root_version > 0)
         send_ping();
     send_owed_ping();
     // Last, since a sink may have the engine start over: the update would hide the news that it asks for.

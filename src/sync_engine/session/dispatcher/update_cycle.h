@@ -93,9 +93,9 @@ private:
 
     std::int32_t answered_version_ = 0; // the service's root version in the last ping's answer
     bool updates_allowed_ = false;
-    // False from a merge until the service confirms a version that it has given. One that never does must not
+    // The merges since the service has confirmed a version that it had given. One that never does must not
     // cause a merge after the other.
-    bool keeps_versions_ = true;
+    std::uint32_t unconfirmed_merges_ = 0;
     bool update_deferred_ = false; // until the commit under way has ended
     std::optional<ping_reason> owed_ping_;
     std::uint32_t failed_pings_ = 0; // in a row
