@@ -107,6 +107,75 @@ class LostAnswers(TeamTest):
         found = {plain_name(path): content.decode() for path, content in self.team.expect_equal().items()}
         self.assertEqual(found, {"/edited": "the other's", "/edited(conflict)": NEWER, "/deleted and edited": NEWER})
 
+    def test_what_another_removes_meanwhile_stays_away(self):
+        here, there = self.one.folder, self.other.folder
+        (here / "edited").write_text(OLD)
+        self.team.rest()
+        self.service.switch("commit drop", "upload late 0")  # which logs each upload
+        (here / "album").mkdir()
+        (here / "empty").touch()
+        files = [here / name for name in ("edited", "new", "saved again", "album/photo")]
+        for file in files:
+            file.write_text(f"{SENT} in {file.name}")
+        self.service.wait_for_log("upload: the answer is late", len(files))
+        for _ in range(3):
+            self.one.next_status()  # meanwhile it hears that, and has all of them for one commit
+        self.end_unheard(lambda: None)
+        self.team.rest([self.other])
+        sent = read_folder(here)
+        self.assertEqual(read_folder(there), sent)
+
+        for name in "edited", "new", "saved again", "empty":
+            (there / name).unlink()
+        (there / "album").rename(there / "sorted")
+        self.team.rest([self.other])
+        (here / "saved again").write_text(NEWER)
+        self.one.start()
+        self.team.rest()
+        self.assertEqual(self.team.expect_equal(), {
+            "/sorted": sent["/album"], "/sorted/photo": sent["/album/photo"], "/saved again": NEWER.encode()})
+
+    def add_and_remove_elsewhere(self, name):
+        (self.other.folder / name).touch()
+        self.team.rest([self.other])
+        (self.other.folder / name).unlink()
+        self.team.rest([self.other])
+
+    def test_an_equal_file_that_another_has_removed_was_not_ours(self):
+        """The service has refused ours, because it was sent with an old version."""
+        (self.one.folder / "old").touch()
+        self.team.rest()
+        for name, faults in {"refused": ["ping drop"],
+                             "merged": ["ping old x1", "update drop", "commit cut 0"]}.items():
+            with self.subTest(name):
+                self.one.quit()
+                self.add_and_remove_elsewhere(name)
+                self.other.quit()
+                (self.one.folder / name).touch()
+                refusals = self.service.log().count("commit: 10501")
+                self.service.switch(*faults)  # so that it commits before it hears any news
+                self.one.start()
+                self.service.wait_for_log("commit: 10501", refusals + 1)
+                self.service.switch()
+                self.other.start()
+                self.team.rest()
+                self.assertIn("/" + name, self.team.expect_equal())
+
+    def test_nor_if_there_was_no_room_for_ours(self):
+        (self.one.folder / "old").touch()
+        self.team.rest()
+        self.service.switch("entry error 10801")
+        (self.one.folder / "new").touch()
+        self.service.wait_for_log(": 10801 ")
+        for _ in range(3):
+            self.one.next_status()  # meanwhile it hears that
+        self.one.quit()
+        self.service.switch()
+        self.add_and_remove_elsewhere("new")
+        self.one.start()
+        self.team.rest()
+        self.assertIn("/new", self.team.expect_equal())
+
     def test_an_older_copy_of_the_folder_replaces_nothing(self):
         """Its files are older than what was sent, although the account still has its first root version."""
         monday = self.one.outside / "Monday"

@@ -78,9 +78,16 @@ void commit_cycle::send_commit() {
 // Stores what is about to be sent. The program may end before the answer comes, and the user's next changes
 // would then be taken for older than their own news.
 bool commit_cycle::note_sent() {
-    sent_changes sent;
-    for (const sent_change& each : in_flight_) sent.emplace(each.change.key, each.held);
-    return state_.add_sent_changes(sent);
+    sent_before_ = state_.get_sent_changes();
+    sent_changes all = sent_before_;
+    for (const sent_change& each : in_flight_) all.emplace(each.change.key, each.held);
+    return state_.set_sent_changes(all);
+}
+
+// Forgets what was sent with the commit under way alone, because the service has carried out none of it. If
+// it counted, another client's removal of an equal file would remove the one here.
+void commit_cycle::forget_sent() {
+    state_.set_sent_changes(sent_before_);
 }
 
 // Has the changes of the commit under way wait again, before all others.
@@ -138,6 +145,7 @@ void commit_cycle::on_commit_ok(const commit_answer& response) {
         const auto found = results.find(sent.change.action_id);
         apply_result(sent, found == results.end() ? no_result : found->second, all);
     }
+    if (response.root_version == state_.root_version()) forget_sent();
     state_.store_local_actions(all.accepted, std::max(response.root_version, state_.root_version()));
     if (!all.to_upload.empty()) uploads_.check_upload_in_sec(all.to_upload);
 
@@ -194,8 +202,10 @@ void commit_cycle::refuse(const sent_change& sent, std::uint16_t result, outcome
     waiting_.add(sent.change);
 }
 
-void commit_cycle::on_commit_failed(command_failure, const commit_answer* response, const commit_request&) {
+void commit_cycle::on_commit_failed(command_failure failure, const commit_answer* response,
+                                    const commit_request&) {
     last_failure_ = platform::tick64();
+    if (failure == command_failure::server_error || failure == command_failure::unreachable) forget_sent();
     take_back();
 
     const std::uint16_t result = response ? response->result : no_result;
@@ -207,15 +217,18 @@ void commit_cycle::on_commit_failed(command_failure, const commit_answer* respon
 void commit_cycle::find_own_changes(const update_answer& update) {
     const sent_changes sent = state_.get_sent_changes();
     if (sent.empty()) return;
+    const bool is_first = state_.root_version() == 0; // it names all that was ever removed
     std::vector<accepted_change> carried_out;
     for (const server_change& change : update.changes) {
         const path_key key = make_path_key(change.path);
-        const pending_details held = held_after(change);
         const file_node* const node = state_.tree().find(key);
-        if (!node || !node->local.is_waiting() || !sent.contains({key, held})) continue;
+        if (!node || !node->local.is_waiting()) continue;
+        pending_details held = held_after(change);
+        if (change.kind == entry_removed && !is_first && !sent.contains({key, held}))
+            held = held_before(change);
+        if (!sent.contains({key, held})) continue;
         const bool is_removed = node->local.state == local_state::removed;
-        const bool is_latest =
-            is_removed == (change.kind == entry_removed) && held == held_after(node->local);
+        const bool is_latest = is_removed == held.old_gcid.empty() && held == held_after(node->local);
         accept({{key, is_latest ? node->local.action_id : std::string()}, held}, carried_out);
     }
     if (!carried_out.empty()) state_.store_local_actions(carried_out);

@@ -42,7 +42,8 @@ public:
     void cancel(const path_key& key) { waiting_.erase(key); }
 
     // Records changes of ours that the service has carried out although its answer was lost, if only because
-    // the last run had ended. Call it before the update is taken for what others have changed.
+    // the last run had ended. Others may have removed since what was sent. Call it before the update is taken
+    // for what others have changed.
     void find_own_changes(const update_answer& update);
 
     // Tells the user that these files wait because the account is full.
@@ -67,6 +68,7 @@ private:
 
     void send_commit();
     bool note_sent();
+    void forget_sent();
     void take_back();
     bool must_wait(const file_node& node) const;
     pending_commits::verdict add_record(const pending_change& change, std::vector<commit_record>& records);
@@ -90,6 +92,7 @@ private:
 
     pending_commits waiting_;
     std::vector<sent_change> in_flight_;
+    sent_changes sent_before_;               // with earlier commits than the one under way
     std::set<std::string> refused_removals_; // action ids of removals that did not match what the service has
     std::optional<std::uint64_t> last_failure_; // the tick after which commits wait for a while
     bool space_full_ = false;

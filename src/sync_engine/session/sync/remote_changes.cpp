@@ -36,6 +36,10 @@ pending_details held_after(const server_change& change) {
     return {has_content(change) ? change.content_hash : no_content_id, kind_of(change)};
 }
 
+pending_details held_before(const server_change& removal) {
+    return {removal.is_folder ? no_content_id : removal.content_hash, kind_of(removal)};
+}
+
 remote_changes::remote_changes(SyncDatabase& database, guarded_folder& root, path_clearer& clearer,
                                sync_state& state, icon_listener& icons, user_notices& notices,
                                problem_notices& problems, listener& owner)

@@ -12,6 +12,8 @@ namespace halvesta {
 
 // Returns what the service holds at the path since this change of it.
 pending_details held_after(const server_change& change);
+// Returns what the service held at the path until this removal. Some may not name a file's content.
+pending_details held_before(const server_change& removal);
 
 // Takes over what other clients have changed: records each list of changes, and then works through the paths.
 // A file or folder that the service has is left to the downloads. One that it has removed makes room here,

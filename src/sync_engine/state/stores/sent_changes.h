@@ -9,7 +9,7 @@
 namespace halvesta {
 
 // Local changes that were sent to the service: the path of each, and what the service holds there if it has
-// carried the change out. A file that was saved twice may have two.
+// carried the change out. A file that was saved twice may have two. What it has refused is not among them.
 //
 // They count only while the journal has the root version that they were sent with. The service refuses them
 // at any other, and whatever has led to a newer one is recorded.

@@ -179,15 +179,13 @@ sent_changes SyncDatabase::get_sent_changes() const {
     return account_ ? account_->sent : sent_changes();
 }
 
-bool SyncDatabase::add_sent_changes(const sent_changes& changes) {
+bool SyncDatabase::set_sent_changes(const sent_changes& changes) {
     const std::lock_guard guard(lock_);
     if (!account_) return false;
-    sent_changes all = account_->sent;
-    all.insert(changes.begin(), changes.end());
-    if (all.size() == account_->sent.size()) return true;
-    const std::string text = sent_changes_to_text(all, account_->versions.known);
+    if (changes == account_->sent) return true;
+    const std::string text = sent_changes_to_text(changes, account_->versions.known);
     if (!account_->cache_store.set_config(FileCacheSqlite::sent_changes_key, text)) return false;
-    account_->sent = std::move(all);
+    account_->sent = changes;
     return true;
 }
 

@@ -68,9 +68,9 @@ public:
     std::int32_t get_root_version() const;
     std::int32_t get_known_version() const;
 
-    // What was sent since the journal has its root version. Adding to it stores it.
+    // What was sent since the journal has its root version. Setting it stores it.
     sent_changes get_sent_changes() const;
-    bool add_sent_changes(const sent_changes& changes);
+    bool set_sent_changes(const sent_changes& changes);
 
     // Each setter returns false if the value is refused or cannot be stored.
     bool set_norvek_path(std::u16string_view path);        // not empty

@@ -80,7 +80,7 @@ public:
     std::int32_t root_version() const { return database_.get_root_version(); }
     std::int32_t known_version() const { return database_.get_known_version(); }
     sent_changes get_sent_changes() const { return database_.get_sent_changes(); }
-    bool add_sent_changes(const sent_changes& changes) { return database_.add_sent_changes(changes); }
+    bool set_sent_changes(const sent_changes& changes) { return database_.set_sent_changes(changes); }
 
     // Adds nodes from the journal. Any thread may call it, until the first operation. Returns the keys of
     // those whose local change still waits.

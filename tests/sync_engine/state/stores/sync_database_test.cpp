@@ -151,10 +151,10 @@ TEST_F(sync_database, keeps_what_was_sent_until_the_root_version_changes) {
     ASSERT_TRUE(open());
     for (const auto& [ending, end] : endings) {
         SCOPED_TRACE(ending);
-        EXPECT_TRUE(database_->add_sent_changes(first) && open_again());
+        EXPECT_TRUE(database_->set_sent_changes(first) && open_again());
         EXPECT_EQ(database_->get_sent_changes(), first);
         EXPECT_TRUE(set_root_version(database_->get_root_version()));
-        EXPECT_TRUE(database_->add_sent_changes(second) && open_again());
+        EXPECT_TRUE(database_->set_sent_changes(both) && open_again());
         EXPECT_EQ(database_->get_sent_changes(), both);
         end();
         EXPECT_THAT(database_->get_sent_changes(), IsEmpty());
