@@ -7,6 +7,7 @@
 #include <array>
 #include <concepts>
 #include <limits>
+#include <numeric>
 #include <set>
 #include <unordered_map>
 #include <utility>
@@ -48,7 +49,11 @@ public:
 
     std::size_t size() const { return files_.size(); }
     bool empty() const { return files_.empty(); }
-    std::uint64_t total_size() const { return total_size_; } // of the files, in bytes
+    // Returns the size of all files together, in bytes, or of those in a state.
+    std::uint64_t total_size() const {
+        return std::accumulate(sizes_.begin(), sizes_.end(), std::uint64_t());
+    }
+    std::uint64_t total_size(state wanted) const { return sizes_[static_cast<std::size_t>(wanted)]; }
 
     // Returns null for an unknown key.
     File* find(const path_key& key) { return const_cast<File*>(std::as_const(*this).find(key)); }
@@ -64,13 +69,13 @@ public:
         const auto [place, is_new] = files_.try_emplace(key, std::move(file));
         vorhelm_assert(is_new);
         File& added = place->second;
-        total_size_ += added.size();
+        size_in(initial) += added.size();
         added.state_ = initial;
         in_state(initial).emplace(added.size(), &added);
         return added;
     }
     void erase(File& file) {
-        total_size_ -= file.size();
+        size_in(file.state()) -= file.size();
         in_state(file.state()).erase({file.size(), &file});
         files_.erase(path_key(file.key())); // a copy, since the argument must outlive the file
     }
@@ -81,6 +86,8 @@ public:
 
     void set_state(File& file, state next) {
         auto node = in_state(file.state()).extract({file.size(), &file});
+        size_in(file.state()) -= file.size();
+        size_in(next) += file.size();
         file.state_ = next;
         in_state(next).insert(std::move(node));
     }
@@ -126,9 +133,11 @@ private:
         return by_state_[static_cast<std::size_t>(wanted)];
     }
 
+    std::uint64_t& size_in(state wanted) { return sizes_[static_cast<std::size_t>(wanted)]; }
+
     std::unordered_map<path_key, File, path_key::hash> files_;
     std::array<std::set<entry>, static_cast<std::size_t>(state::count)> by_state_;
-    std::uint64_t total_size_ = 0;
+    std::array<std::uint64_t, static_cast<std::size_t>(state::count)> sizes_{};
 };
 
 } // namespace halvesta

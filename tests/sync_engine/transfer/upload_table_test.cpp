@@ -42,6 +42,7 @@ TEST(upload_table, selects_by_state_in_ascending_size) {
     EXPECT_EQ(table.count(red), 0);
     EXPECT_TRUE(table.any(red, blue));
     EXPECT_EQ(table.total_size(), (1ull << 40) + 12);
+    EXPECT_EQ(table.total_size(blue), (1ull << 40) + 5);
 
     table.erase(a);
     EXPECT_EQ(table.find(make_path_key(u"/a")), nullptr);

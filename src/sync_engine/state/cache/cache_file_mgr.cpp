@@ -115,20 +115,16 @@ file_path cache_file_mgr::keep_copy(const file_path& file, std::string_view cont
     return kept;
 }
 
-file_path cache_file_mgr::cache_path_of(std::string_view content_id) {
+std::vector<file_path> cache_file_mgr::copies_of(std::string_view content_id) const {
     if (content_id == no_content_id) return {}; // of files that were kept without knowing their content
-    if (content_id == last_found_.first && file_util::path_exists(last_found_.second))
-        return last_found_.second;
     const std::string id = hex_encode(content_id);
+    std::vector<file_path> found;
     for (const file_path& day : day_folders()) {
         file_util::FileEnumerator copies(day.append_ascii(cache_subfolder(id)), false, file_util::enum_files,
                                          utf8_to_wide(id) + u"_*");
-        const file_path kept = copies.Next();
-        if (kept.empty()) continue;
-        last_found_ = {std::string(content_id), kept};
-        return kept;
+        for (file_path kept; !(kept = copies.Next()).empty();) found.push_back(std::move(kept));
     }
-    return {};
+    return found;
 }
 
 void cache_file_mgr::clean_up(platform::file_time now) {

@@ -7,7 +7,6 @@
 #include "sync_engine/state/cache/old_versions.h"
 
 #include <optional>
-#include <utility>
 #include <vector>
 
 namespace halvesta {
@@ -36,12 +35,9 @@ public:
     // in last_error().
     file_path keep_copy(const file_path& file, std::string_view content_id);
 
-    // Returns true for a path among the kept copies.
-    bool holds(const file_path& path) const { return delete_folder().is_parent_of(path); }
-
-    // Returns the oldest copy that was kept under this content id, or an empty path. Its content must be
-    // verified: a program may have written to it.
-    file_path cache_path_of(std::string_view content_id);
+    // Returns the copies that were kept under this content id, those of the oldest day first. Their contents
+    // must be verified: a program may have written to them.
+    std::vector<file_path> copies_of(std::string_view content_id) const;
 
     // Deletes what was kept 30 days ago or earlier. A folder that cannot be deleted is left for the next
     // time, as are all later ones.
@@ -71,7 +67,6 @@ private:
     std::optional<std::uint64_t> last_deletion_; // the tick at which an old version was deleted
     // Of the last copy whose own name was taken. Counting on keeps the search for a free one short.
     unsigned name_number_ = 1;
-    std::pair<std::string, file_path> last_found_; // many files may ask for one content
     plugin_support::failure_log log_failures_{"writing cache.log"};
 };
 

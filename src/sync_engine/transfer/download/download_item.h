@@ -44,7 +44,6 @@ public:
     std::string failure; // of the last download
     // Whether to ask the session's file server, in place of the one that the service has named for the file.
     bool asks_session_server = false;
-    bool must_copy = false; // even a kept copy, because that could not be taken itself
 
     std::unique_ptr<download_task> task;          // while it is downloading
     std::shared_ptr<const file_path> preparation; // the coming spare file, while it is preparing

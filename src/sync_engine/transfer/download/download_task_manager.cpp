@@ -167,16 +167,11 @@ void download_task_manager::fetch(download_item& item, const file_node& node) {
         if (made.result != spare_file_result::ready) return report_problem(item, node, made.error);
         return set_ready(item, made.file);
     }
-    if (const file_path source = find_source(item); !source.empty()) {
-        // While the disk is full, one copy at a time finds out whether there is room again.
-        if (is_disk_full_ && !can_do_without_copy(item, source) && items_.any(download_state::preparing))
-            return queue_.hold(item, download_state::failed);
-        return prepare(item, source, spares_.new_copy_path());
-    }
+    if (const file_path source = find_source(item); !source.empty()) return copy_or_move(item, source);
     if (!queue_.begin_fetch(item)) return;
     const file_path downloaded = spares_.download_path(item.gcid); // in an earlier run
     if (file_util::path_exists(downloaded))
-        prepare(item, {}, downloaded);
+        prepare(item, {.target = downloaded});
     else
         queue_.add_download(item);
 }
@@ -191,11 +186,55 @@ file_path download_task_manager::find_source(const download_item& item) {
     return fetcher->spare->path;
 }
 
+// Gets a content that this computer has in a file. Only this function decides whether to copy or to move:
+//
+// - The file is copied if that leaves enough of the disk free.
+// - Otherwise a kept copy with the content is moved, whatever was to be copied. The item waits while another
+//   one is moving that copy.
+// - If there is none, but the service has removed the file, the item waits until that is applied here, which
+//   makes the file a kept copy.
+// - Else the file is copied as long as it fits.
+//
+// `has_failed` says that the copy did not fit. A quota, for one, does not show in the disk's free space.
+void download_task_manager::copy_or_move(download_item& item, const file_path& source, bool has_failed) {
+    const std::uint64_t needed = item.size() + items_.total_size(download_state::preparing);
+    if (has_failed || lacking_space(engine_.root.folder().root(), needed) > 0) {
+        if (local_contents::kept_copy* const kept = contents_.next_kept(item.gcid)) {
+            if (is_moving(kept->mover, item)) return queue_.hold(item, download_state::failed);
+            kept->mover = item.key();
+            return prepare(item, {.source = kept->path, .target = spares_.new_copy_path(), .may_move = true});
+        }
+        if (will_be_kept(source) && item.failures < tries_without_copy) return retry_later(item);
+    }
+    if (has_failed) {
+        retry_later(item);
+        return note_disk_full(item);
+    }
+    // While the disk is full, one copy at a time finds out whether there is room again.
+    if (is_disk_full_ && items_.any(download_state::preparing))
+        return queue_.hold(item, download_state::failed);
+    prepare(item, {.source = source, .target = spares_.new_copy_path()});
+}
+
+// Returns true if another item has a kept copy of this item's content, and is about to install it.
+bool download_task_manager::is_moving(const path_key& mover, const download_item& item) const {
+    const download_item* const other = items_.find(mover);
+    return other && other != &item && other->gcid == item.gcid &&
+           (other->state() == download_state::preparing || other->state() == download_state::ready);
+}
+
+// Returns true if the service has removed the file, and nothing has kept that from being applied here.
+bool download_task_manager::will_be_kept(const file_path& file) const {
+    const file_node* const node =
+        engine_.state.tree().find(make_path_key(engine_.root.folder().to_server_path(file)));
+    return node && node->server.state == server_state::removed && !node->server.is_refused;
+}
+
 // Downloading.
 
 void download_task_manager::on_download_ended(download_item& item, const download_result& result) {
     if (result.is_complete) {
-        prepare(item, {}, result.path);
+        prepare(item, {.target = result.path});
         note_room(item);
     } else {
         fail_download(item, "error " + std::to_string(result.error));
@@ -225,24 +264,13 @@ void download_task_manager::fail_download(download_item& item, const std::string
 
 // Verifying.
 
-// Returns true if the source itself can be moved to the item's path: it is a kept copy, or will be one soon
-// because the service has removed it.
-bool download_task_manager::can_do_without_copy(const download_item& item, const file_path& source) const {
-    if (source.empty()) return false;
-    if (engine_.cache.holds(source)) return !item.must_copy;
-    const std::u16string path = engine_.root.folder().to_server_path(source);
-    const file_node* const node = engine_.state.tree().find(make_path_key(path));
-    return node && node->server.state == server_state::removed && !node->server.is_refused &&
-           item.failures < tries_without_copy;
-}
-
-// Makes the target a spare file: from a copy of the source, or from what is there already. Without a target
-// the source becomes one itself.
-void download_task_manager::prepare(download_item& item, const file_path& source, const file_path& target) {
-    item.preparation = std::make_shared<const file_path>(target);
+// Has the item's spare file made.
+void download_task_manager::prepare(download_item& item, spare_file_order order) {
+    order.content_id = item.gcid;
+    order.size = item.size();
+    item.preparation = std::make_shared<const file_path>(order.target);
     queue_.set_state(item, download_state::preparing);
     const std::weak_ptr<const void> token = item.preparation;
-    const spare_file_order order{source, target, item.gcid, item.size(), can_do_without_copy(item, source)};
     worker_.add(token, [this, token, order, key = item.key()] {
         made_spare_file made;
         platform::catch_bad_alloc(
@@ -262,36 +290,22 @@ void download_task_manager::on_prepared(const path_key& key, const spare_file_or
         set_ready(item, made.file);
         return note_room(item);
     case spare_file_result::source_missing: return queue_.set_state(item, download_state::queued);
-    case spare_file_result::disk_full: return do_without_copy(item, order);
+    case spare_file_result::disk_full:
+        if (is_local && !order.may_move) return copy_or_move(item, order.source, /*has_failed=*/true);
+        retry_later(item);
+        return note_disk_full(item);
     case spare_file_result::wrong_content:
         reports_.count_mismatch(item.gcid);
-        if (!order.target.empty()) delete_spare(order.target);
+        delete_spare(order.target);
         [[fallthrough]];
     case spare_file_result::failed: break;
     }
-    if (is_local) { // so it is copied if it could not be moved, or else comes from elsewhere
-        if (order.target.empty() && made.result == spare_file_result::failed)
-            item.must_copy = true;
-        else
-            contents_.reject(item.gcid, order.source);
+    if (is_local) { // so it comes from elsewhere
+        contents_.reject(item.gcid, order.source);
         return queue_.set_state(item, download_state::queued);
     }
     const bool is_wrong = made.result == spare_file_result::wrong_content;
     fail_download(item, is_wrong ? "it has another content" : "it cannot be read");
-}
-
-// There is no room for a copy. So a kept one is moved to the path itself, though only to one of several that
-// want it: the others copy it from there. Who has a spare file already does not want it, and may have to wait
-// for long. One that is still to be removed here is waited for.
-void download_task_manager::do_without_copy(download_item& item, const spare_file_order& order) {
-    if (order.needs_no_copy && !order.target.empty() && engine_.cache.holds(order.source)) {
-        const download_item* const fetcher = queue_.find_fetcher(item.gcid);
-        const bool is_free = fetcher && fetcher->spare && !fetcher->spare->is_kept_copy;
-        if (is_free || queue_.begin_fetch(item)) prepare(item, order.source, {});
-        return;
-    }
-    retry_later(item);
-    if (!order.needs_no_copy || order.target.empty()) note_disk_full(item);
 }
 
 void download_task_manager::set_ready(download_item& item, const spare_file& spare) {
@@ -312,7 +326,6 @@ void download_task_manager::install(download_item& item) {
     if (!node) return remove(item);
     if (leave_path_alone(item, *node)) return;
     if (item.spare->is_unchanged()) return place(item, *node);
-    item.must_copy = item.spare->is_kept_copy;
     item.spare.reset();
     retry_later(item);
 }

@@ -13,9 +13,9 @@ namespace halvesta {
 // only.
 //
 // Every content takes the same way: it is copied from a local file that has it, or else downloaded, into a
-// spare file in the engine's own folder, verified there, and moved to its path. A kept copy that the disk has
-// no room to copy is moved itself. Nothing relies on what was known when a path was added: each step looks at
-// its node and at the disk, and waits while the root is missing.
+// spare file in the engine's own folder, verified there, and moved to its path. Where the disk is short of
+// room, a kept copy is moved itself. Nothing relies on what was known when a path was added: each step looks
+// at its node and at the disk, and waits while the root is missing.
 class download_task_manager final : private plugin_support::timeout_handler,
                                     private running_downloads::listener {
 public:
@@ -91,6 +91,9 @@ private:
     bool leave_path_alone(download_item& item, const file_node& node);
     void fetch(download_item& item, const file_node& node);
     file_path find_source(const download_item& item);
+    void copy_or_move(download_item& item, const file_path& source, bool has_failed = false);
+    bool is_moving(const path_key& mover, const download_item& item) const;
+    bool will_be_kept(const file_path& file) const;
 
     void on_download_ended(download_item& item, const download_result& result) override;
     void on_download_given_up(download_item& item, const std::string& reason) override {
@@ -100,10 +103,8 @@ private:
     void on_file_server_lost() override { owner_.on_file_server_lost(); }
     void fail_download(download_item& item, const std::string& reason);
 
-    bool can_do_without_copy(const download_item& item, const file_path& source) const;
-    void prepare(download_item& item, const file_path& source, const file_path& target);
+    void prepare(download_item& item, spare_file_order order);
     void on_prepared(const path_key& key, const spare_file_order& order, const made_spare_file& made);
-    void do_without_copy(download_item& item, const spare_file_order& order);
     void set_ready(download_item& item, const spare_file& spare);
 
     void install_ready();

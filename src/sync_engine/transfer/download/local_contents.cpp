@@ -14,20 +14,29 @@ std::size_t hash_of(const std::string& gcid) {
 void local_contents::add(const file_node& node) {
     const local_record& local = node.local;
     if (is_built_ && local.dir == dir_flag::file && local.size > 0 && !local.gcid.empty())
-        paths_.emplace(hash_of(local.gcid), node.key);
+        paths_.emplace(std::pair(hash_of(local.gcid), node.server.state != server_state::removed), node.key);
 }
 
 file_path local_contents::find(const std::string& gcid) {
     if (!std::exchange(is_built_, true)) build();
     const file_path synced = find_synced(gcid);
     if (!synced.empty()) return synced;
-    const file_path kept = cache_.cache_path_of(gcid);
-    return is_rejected(gcid, kept) ? file_path() : kept;
+    const std::deque<kept_copy>& kept = find_kept(gcid);
+    return kept.empty() ? file_path() : kept.front().path;
+}
+
+local_contents::kept_copy* local_contents::next_kept(const std::string& gcid) {
+    std::deque<kept_copy>& kept = find_kept(gcid);
+    if (kept.empty()) return nullptr;
+    kept.push_back(std::move(kept.front()));
+    kept.pop_front();
+    return &kept.back();
 }
 
 void local_contents::clear() {
     is_built_ = false;
     paths_ = {};
+    kept_ = {};
     rejected_ = {};
 }
 
@@ -37,7 +46,7 @@ void local_contents::build() {
 
 file_path local_contents::find_synced(const std::string& gcid) {
     const std::size_t hash = hash_of(gcid);
-    for (auto found = paths_.find(hash); found != paths_.end() && found->first == hash;
+    for (auto found = paths_.lower_bound({hash, false}); found != paths_.end() && found->first.first == hash;
          found = paths_.erase(found)) {
         const file_node* const node = tree_.find(found->second);
         if (!node || node->local.gcid != gcid) continue;
@@ -46,6 +55,18 @@ file_path local_contents::find_synced(const std::string& gcid) {
         if (!is_rejected(gcid, file)) return file;
     }
     return {};
+}
+
+// Returns the known copies, the first of which is there. They are looked for again when all have gone.
+std::deque<local_contents::kept_copy>& local_contents::find_kept(const std::string& gcid) {
+    std::deque<kept_copy>& kept = kept_[gcid];
+    while (!kept.empty() &&
+           (is_rejected(gcid, kept.front().path) || !file_util::path_exists(kept.front().path)))
+        kept.pop_front();
+    if (kept.empty())
+        for (file_path& copy : cache_.copies_of(gcid))
+            if (!is_rejected(gcid, copy)) kept.push_back({std::move(copy), {}});
+    return kept;
 }
 
 } // namespace halvesta

@@ -3,7 +3,6 @@
 #include "platform/error.h"
 #include "platform/files/file.h"
 #include "sync_engine/base/files/file_handle.h"
-#include "sync_engine/state/cache/cache_file_mgr.h"
 #include "sync_engine/state/hashing/file_hasher.h"
 
 namespace halvesta {
@@ -61,6 +60,7 @@ made_spare_file take_kept_copy(const sync_folder& folder, const spare_file_order
         if (is_missing(order.source)) failed.result = spare_file_result::source_missing;
         return failed;
     }
+    if (platform::is_open_for_writing(file.get())) return {.error = platform::sharing_violation};
     made_spare_file made = verify(folder, order, file.get(), may_continue);
     if (made.result != spare_file_result::ready) return made;
     if (!file_util::flush_file(file.get()) || !platform::reset_permissions(kept)) return failure();
@@ -80,9 +80,11 @@ bool spare_file::is_unchanged() const {
 
 made_spare_file make_spare_file(const sync_folder& folder, const spare_file_order& order,
                                 const std::function<bool()>& may_continue) {
-    if (order.target.empty()) return take_kept_copy(folder, order, may_continue);
-    if (order.needs_no_copy && lacking_space(folder.root(), order.size) > 0)
-        return {.result = spare_file_result::disk_full, .error = platform::disk_full};
+    if (order.may_move) {
+        const made_spare_file taken = take_kept_copy(folder, order, may_continue);
+        if (taken.result != spare_file_result::failed && taken.result != spare_file_result::disk_full)
+            return taken;
+    }
     const bool is_copy = !order.source.empty();
     const platform::path_argument target = folder.without_strangers(order.target);
     const auto copy_source = [&] {

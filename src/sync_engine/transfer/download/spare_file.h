@@ -22,10 +22,10 @@ struct spare_file {
 
 struct spare_file_order {
     file_path source; // the file to copy, or none if the spare file is there already
-    file_path target; // or none if the source is a kept copy that becomes the spare file itself
+    file_path target;
+    bool may_move = false; // the source is a kept copy, and becomes the spare file itself unless it is in use
     std::string content_id;
     std::uint64_t size = 0;
-    bool needs_no_copy = false; // so one is only made if that leaves enough of the disk free
 };
 
 enum class spare_file_result {

@@ -47,10 +47,11 @@ TEST_F(cache_file_mgr_test, keeps_files_by_day_and_content_and_logs_them) {
                 testing::MatchesRegex("\\\\docs\\\\a.txt\\|\\\\" + folder + id + "_a.txt\\|" + id +
                                       "\\|[0-9]+-[0-9]+-[0-9]+ [0-9]+:[0-9]+:[0-9]+\\|[0-9]+\r\n"));
 
-    EXPECT_EQ(in.cache.cache_path_of(content_id(7)).base_name().utf8(), id + "_a.txt");
-    EXPECT_TRUE(in.cache.cache_path_of(content_id(8)).empty());
+    ASSERT_EQ(in.cache.copies_of(content_id(7)).size(), 1);
+    EXPECT_EQ(in.cache.copies_of(content_id(7))[0].base_name().utf8(), id + "_a.txt");
+    EXPECT_TRUE(in.cache.copies_of(content_id(8)).empty());
     fs::remove(kept);
-    EXPECT_TRUE(in.cache.cache_path_of(content_id(7)).empty());
+    EXPECT_TRUE(in.cache.copies_of(content_id(7)).empty());
     for (const std::size_t length : {0, 19, 21}) EXPECT_EQ(keep("b.txt", "b", std::string(length, 'x')), "");
     EXPECT_THAT(in.names(), testing::ElementsAre("b.txt", "docs"));
 }
@@ -87,7 +88,7 @@ TEST_F(cache_file_mgr_test, uses_no_folder_of_another_user) {
         ASSERT_EQ(chown(folder.c_str(), stranger, -1), 0);
         EXPECT_EQ(keep("b", "b", content_id(2)), "") << folder;
         EXPECT_EQ(platform::last_error(), platform::access_denied);
-        EXPECT_TRUE(in.cache.cache_path_of(content_id(1)).empty());
+        EXPECT_TRUE(in.cache.copies_of(content_id(1)).empty());
         fs::remove_all(folder);
         fs::rename(aside, folder);
     }

@@ -110,7 +110,7 @@ TYPED_TEST(concurrent_saves, are_never_lost) {
     for (const std::string& name : in.names()) found.insert(fs::file_size(in.disk / name));
     for (const fs::path& kept : in.kept()) {
         found.insert(fs::file_size(kept));
-        EXPECT_EQ(in.cache.cache_path_of(content_id(fs::file_size(kept))).base_name().utf8(), kept.filename())
+        EXPECT_FALSE(in.cache.copies_of(content_id(fs::file_size(kept))).empty())
             << "a version that was not the synced one";
     }
     found.erase(0); // a file that was opened and not written yet

@@ -459,6 +459,65 @@ TEST(download_task_manager, moves_kept_copies_that_the_disk_cannot_hold_twice) {
     EXPECT_THAT(left, testing::UnorderedElementsAre("cancelled", "damaged"));
 }
 
+// As when somebody has renamed an album elsewhere, and has the same photo in other places too.
+TEST(download_task_manager, moves_all_equal_files_where_the_disk_lacks_room_for_copies) {
+    const small_volume volume("tmpfs", 10'000'000);
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    download_rig rig({}, 20, volume.path(""), volume.native());
+    const std::string photo(200'000, 'p');
+    const auto add = [&](const std::string& name) {
+        std::ofstream(rig.folder.disk / name) << photo;
+        rig.record_synced('/' + name, photo);
+    };
+    std::vector<std::string> old_names;
+    std::vector<download_rig::version> album;
+    for (int number = 0; number < 20; ++number) {
+        add(old_names.emplace_back("old" + std::to_string(number)));
+        album.push_back({"/album/" + std::to_string(number), photo});
+    }
+    for (const char* const twin : {"a twin", "twin", "z"}) add(twin);
+    std::ofstream(volume.native() / "~$filler") << std::string(4'000'000, 'f'); // leaves room for one copy
+
+    std::vector<server_entry> removals;
+    for (const std::string& name : old_names)
+        removals.push_back({.path = platform::to_utf16('/' + name), .is_removed = true});
+    rig.run([&] { rig.state().store_server_changes(removals, 1); });
+    rig.store({"none of these"});
+    rig.announce(album);
+    rig.start();
+    rig.pass(10'000);
+    rig.run([&] {
+        for (const std::string& name : old_names) {
+            const path_key key = rig.node('/' + name)->key;
+            EXPECT_EQ(rig.folder.clearer.keep_copy(*rig.node('/' + name)), clear_result::removed);
+            rig.state().store_server_removals({&key, 1});
+        }
+    });
+    rig.next("downloaded 20");
+    for (const auto& [path, content] : album) EXPECT_TRUE(rig.on_disk(path) == content) << path;
+    EXPECT_THAT(rig.folder.names(), ElementsAre("a twin", "album", "twin", "z", "~$filler"));
+    EXPECT_LE(rig.folder.kept().size(), 2);
+    EXPECT_EQ(rig.downloads(), 0);
+}
+
+TEST(download_task_manager, copies_a_kept_copy_that_a_program_writes_to) {
+    const small_volume volume("tmpfs", 10'000'000);
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    download_rig rig({}, 20, volume.path(""), volume.native());
+    const std::string content(4'900'000, 'x'); // twice that fits, but leaves less than a tenth
+    std::ofstream(rig.folder.disk / "old") << content;
+    rig.record_synced("/old", content);
+    rig.run([&] { EXPECT_EQ(rig.folder.clearer.keep_copy(*rig.node("/old")), clear_result::removed); });
+    ASSERT_EQ(rig.folder.kept().size(), 1);
+    std::ofstream program(rig.folder.kept()[0], std::ios::app);
+    rig.store({"none of these"});
+    rig.download({{"/new", content}});
+    program << "more" << std::flush;
+    EXPECT_TRUE(rig.on_disk("/new") == content);
+    EXPECT_EQ(rig.folder.kept().size(), 1);
+    EXPECT_EQ(rig.downloads(), 0);
+}
+
 // Without the refusal, the path would wait for eight minutes until the old one is removed.
 TEST(download_task_manager, copies_what_the_system_does_not_let_it_remove) {
     const small_volume volume("tmpfs", 10'000'000);
