@@ -24,6 +24,12 @@ bool is_spare_name(std::string_view name) {
            std::min(name.find_first_not_of(hex_digits), name.size()) == id_length;
 }
 
+// Returns true for the file with which cache_file_mgr finds out whether there is room. That happens on this
+// thread, so one that is here now was left by a run that was killed.
+bool is_room_file(const platform::directory_entry& entry) {
+    return entry.name == "room" && entry.info.size == 0;
+}
+
 } // namespace
 
 file_path spare_folder::path() const {
@@ -60,7 +66,7 @@ bool spare_folder::delete_others(const std::vector<std::string>& gcids, const st
     for (const platform::directory_entry& entry : *listing) {
         const std::string name(entry.name);
         // It may be a folder of the user's that somebody has given this name.
-        if (!is_spare_name(name)) continue;
+        if (!is_spare_name(name) && !is_room_file(entry)) continue;
         if (entry.info.is_directory() || is_left_out(entry.info) || needed.contains(name)) continue;
         if (needed.contains(name.substr(0, id_length))) continue;
         if (name.starts_with('~') && !needed.empty()) continue; // a copy that is being made

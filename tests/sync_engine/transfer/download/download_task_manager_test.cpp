@@ -132,6 +132,18 @@ TEST(download_task_manager, takes_contents_that_are_here_already) {
     EXPECT_EQ(rig.folder.kept().size(), 2);
 }
 
+// A path may wait for long, so that happens while one does.
+TEST(download_task_manager, deletes_only_what_a_killed_run_has_left) {
+    download_rig rig;
+    const fs::path cache = rig.folder.disk / ".norvek.cache";
+    fs::create_directory(cache);
+    for (const char* const name : {"copy12", "room"}) std::ofstream(cache / name).close();
+    std::ofstream(cache / "copy") << "the user's own";
+    rig.announce({{"/waiting", "none has this"}});
+    rig.start();
+    rig.wait_until([&] { return names_on_disk(cache) == std::vector<std::string>{"copy"}; });
+}
+
 TEST(download_task_manager, downloads_a_content_once_for_many_files) {
     download_rig rig;
     rig.store({"same"});
