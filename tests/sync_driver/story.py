@@ -253,12 +253,13 @@ class Files:
     def _identify(self, path):
         now = os.stat(path)
         identity = now.st_ino * self._has_inodes, now.st_size, now.st_mtime_ns
-        if identity not in self._known:
+        version = *identity, now.st_ctime_ns  # a corrected file may get the number of an older one
+        if version not in self._known:
             content = hashlib.sha1(Path(path).read_bytes()).hexdigest() if now.st_size else None
             if time.time_ns() - now.st_mtime_ns < 50e6:  # it may change again without a trace
                 return *identity, content
-            self._known[identity] = content
-        return *identity, self._known[identity]
+            self._known[version] = content
+        return *identity, self._known[version]
 
 
 def contents_of(files):
