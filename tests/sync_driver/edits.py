@@ -36,9 +36,12 @@ def tells_creation(path):
 
 
 def replace(path, content):
-    """Saves as programs do that keep a file's time: in a new file, which takes the old one's place."""
+    """Saves as programs do that keep a file's time: in a new file, which takes the old one's place.
+
+    Its first name is never synced, as if it came from another folder. So only the time of its creation tells.
+    """
     time = path.stat().st_mtime_ns
-    new = path.with_name("new")
+    new = path.with_name("~new.tmp")
     new.write_bytes(content)
     os.utime(new, ns=(time, time))
     new.rename(path)

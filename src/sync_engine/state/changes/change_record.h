@@ -20,17 +20,14 @@ inline bool was_present(const file_node& node) {
     return node.local.state != local_state::none && node.local.state != local_state::removed;
 }
 
-// Returns true if what stands at the record's path is a local change of its node. Only a scan goes by the
-// time of a file's creation: notices also tell of the files that the engine itself has moved to their places.
+// Returns true if what stands at the record's path is a local change of its node.
 inline bool is_change(const change_record& record, const file_node& node, const file_util::file_info& found) {
     const local_record& known = node.local;
     const bool counts = known.state == local_state::synced || (record.is_scanned && known.is_pending());
     if (!counts || (known.dir == dir_flag::directory) != found.is_directory) return true;
     if (found.is_directory) return false;
     const bool may_be_written = record.is_written || (known.was_open && !record.is_scanned);
-    file_util::file_info compared = found;
-    if (!record.is_scanned) compared.birth_time = 0;
-    return (may_be_written && found.size > 0) || !known.describes(compared);
+    return (may_be_written && found.size > 0) || !known.describes(found);
 }
 
 } // namespace halvesta

@@ -34,7 +34,7 @@ const rule rules[] = {
     {known::synced_file, on_disk::same_file, record::scan, {}},
     {known::synced_file, on_disk::same_file, record::written, {"+/p"}},
     {known::synced_file, on_disk::its_copy, record::scan, {"+/p"}},
-    {known::synced_file, on_disk::its_copy, record::notice, {}},
+    {known::synced_file, on_disk::its_copy, record::notice, {"+/p"}},
     {known::synced_file, on_disk::same_file, record::scan_of_renamed, {"+/p"}},
     {known::synced_file, on_disk::other_file, record::notice, {"+/p"}},
     {known::synced_file, on_disk::folder, record::notice, {"+/p"}},

@@ -170,7 +170,7 @@ TEST(watched_folders, leave_out_names_that_others_cannot_have) {
     EXPECT_THAT(folder.changes_after("rm -r 'a:b'"), ElementsAre("+/n", "+/n/2"));
 }
 
-// A file that keeps its size and time has changed if it was written, or replaced by another synced file.
+// A file that keeps its size and time has changed if it was written, or replaced by another file.
 TEST(watched_folders, see_edits_that_keep_size_and_time) {
     synced_folder folder;
     EXPECT_THAT(folder.changes_after("touch -r a ../time; echo A > a; touch -r ../time a"),
@@ -182,8 +182,10 @@ TEST(watched_folders, see_edits_that_keep_size_and_time) {
     EXPECT_THAT(folder.changes_after("mkdir t; echo X > t/x; touch -r d/x t/x; rm -r d; mv t d"),
                 Contains("+/d/x"));
     folder.commit();
-    // This is how the engine installs a file.
-    EXPECT_THAT(folder.changes_after("cd .norvek.cache; echo C > t; touch -r ../a t; mv t ../a"), IsEmpty());
+    file_util::file_info info;
+    EXPECT_TRUE(file_util::get_file_info(folder.folder().make_local_path(u"/a"), info));
+    if (info.birth_time == 0) GTEST_SKIP() << "the file system tells no birth time";
+    EXPECT_THAT(folder.changes_after("echo C > ../t; touch -r a ../t; mv ../t a"), ElementsAre("+/a"));
 }
 
 // What happens in the folder meanwhile is seen when it is back.
