@@ -13,15 +13,21 @@
 namespace halvesta {
 namespace {
 
+// A file's birth time is that of the kernel's last tick.
+constexpr time_span longest_tick = span_from_milliseconds(10);
+
 bool is_plain_file(const platform::file_info& info) {
     return !info.is_directory() && !is_left_out(info);
 }
 
-// Examines a file in the cache folder, which disk_view leaves out.
-disk_view::sight look_at_kept(const sync_folder& folder, const file_path& kept) {
+// Examines a file that was moved into the cache folder, which disk_view leaves out. The move may have created
+// it anew, out of an overlay's lower layer or another volume. Then its birth time says nothing.
+disk_view::sight look_at_kept(const sync_folder& folder, const file_path& kept, time_value move_start) {
     const auto info = platform::get_file_info(folder.without_links(kept));
     if (!info || !is_plain_file(*info)) return {presence::unknown, {}};
-    return {presence::file, file_util::file_info(*info)};
+    disk_view::sight now{presence::file, file_util::file_info(*info)};
+    if (now.info.birth_time >= move_start - longest_tick) now.info.birth_time = 0;
+    return now;
 }
 
 bool is_open_for_writing(const sync_folder& folder, const file_path& file) {
@@ -51,14 +57,14 @@ bool folder_holds_only(const platform::directory_listing& folder, bool (*filter)
 
 bool is_synced_version(const file_node& node, const disk_view::sight& now) {
     return node.local.state == local_state::synced && node.local.dir == dir_flag::file &&
-           now.what == presence::file && std::cmp_equal(node.local.size, now.info.size) &&
-           node.local.mtime == now.info.last_modified && node.local.gcid.size() == no_content_id.size();
+           now.what == presence::file && node.local.describes(now.info) &&
+           node.local.gcid.size() == no_content_id.size();
 }
 
 bool may_be_synced_version(const file_node& node, const disk_view::sight& now) {
     const local_record& local = node.local;
-    const bool is_unnoticed = local.state == local_state::synced && local.dir == dir_flag::file &&
-                              local.mtime != now.info.last_modified;
+    const bool is_unnoticed =
+        local.state == local_state::synced && local.dir == dir_flag::file && !local.describes(now.info);
     return (is_unnoticed || local.is_in_doubt()) && now.what == presence::file &&
            std::cmp_equal(local.size, now.info.size);
 }
@@ -67,12 +73,13 @@ clear_result path_clearer::keep_copy(const file_node& node) {
     return clear(node.path, [&](const disk_view::sight& now, const file_path& file) {
         if (!is_synced_version(node, now)) return clear_result::differs;
         if (is_open_for_writing(root_.folder(), file)) return clear_result::try_later;
+        const time_value start = time_now();
         const file_path kept = cache_.keep_copy(file, node.local.gcid);
         if (kept.empty()) return result_of_failure();
         // A program may have saved it or opened it since the look. No other can find it any more, so once
-        // nobody has it open for writing, its size and time are final.
+        // nobody has it open for writing, its size and times are final.
         const bool is_unchanged = !is_open_for_writing(root_.folder(), kept) &&
-                                  is_synced_version(node, look_at_kept(root_.folder(), kept));
+                                  is_synced_version(node, look_at_kept(root_.folder(), kept, start));
         return is_unchanged ? clear_result::removed : return_to_user(kept, file);
     });
 }

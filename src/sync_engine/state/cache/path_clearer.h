@@ -65,10 +65,10 @@ private:
 };
 
 // Returns true if this is what the service knows of the path: its node is synced, and the disk shows a plain
-// file of the node's size and time.
+// file of the node's size and times.
 bool is_synced_version(const file_node& node, const disk_view::sight& now);
 
-// Returns true if it may be that with another time, which its content will tell. Look at the path then,
+// Returns true if it may be that with other times, which its content will tell. Look at the path then,
 // unless its node is in doubt already, and try again later.
 bool may_be_synced_version(const file_node& node, const disk_view::sight& now);
 

@@ -28,8 +28,10 @@ constexpr std::uint32_t tries_without_copy = 100; // while a removal is still to
 
 bool is_as_installed(const download_item& item, const disk_view::sight& now) {
     if (item.dir == dir_flag::directory) return now.what == presence::folder;
-    return now.what == presence::file && now.info.size == item.size() &&
-           now.info.last_modified == item.entry->mtime;
+    const local_record installed{.size = static_cast<std::int64_t>(item.size()),
+                                 .mtime = item.entry->mtime,
+                                 .ctime = item.entry->ctime};
+    return now.what == presence::file && installed.describes(now.info);
 }
 
 } // namespace

@@ -12,8 +12,7 @@ namespace halvesta {
 inline bool is_known_version(const file_node& node, const disk_view::sight& now) {
     const local_record& local = node.local;
     return (local.state == local_state::synced || local.is_pending()) && local.dir == dir_flag::file &&
-           now.what == presence::file && std::cmp_equal(local.size, now.info.size) &&
-           local.mtime == now.info.last_modified;
+           now.what == presence::file && local.describes(now.info);
 }
 
 enum class target_match {

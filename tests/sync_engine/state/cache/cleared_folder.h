@@ -46,6 +46,7 @@ struct cleared_folder {
                       .dir = dir_flag::file,
                       .size = static_cast<std::int64_t>(info.size),
                       .mtime = info.last_modified,
+                      .ctime = info.birth_time,
                       .gcid = id};
         return node;
     }

@@ -2,6 +2,7 @@
 
 #include "platform/settings/profile.h"
 #include "plugin_support/files/folders.h"
+#include "support/small_volume.h"
 #include "sync_engine/base/text.h"
 #include "sync_engine/state/cache/cleared_folder.h"
 #include "sync_engine/state/cache/conflict_path.h"
@@ -72,6 +73,43 @@ TEST_F(path_clearer_test, waits_for_a_program_that_has_the_file_open_for_writing
 
     const std::ifstream reader(in.disk / "a.txt");
     EXPECT_EQ(in.clearer.keep_copy(in.synced_node(u"/a.txt", content_id(2))), clear_result::removed);
+}
+
+// A program corrects the file in another folder, and moves it back right before the engine moves it away.
+TEST_F(path_clearer_test, gives_back_a_corrected_file_of_the_old_size_and_time) {
+    scratch.write("corrected", "edited");
+    usleep(20'000); // so that neither the synced file nor the move is as old
+    write("a.txt", "synced");
+    last_write_time(scratch.native() / "corrected", last_write_time(in.disk / "a.txt"));
+    const file_node node = in.synced_node(u"/a.txt", content_id(1));
+    if (node.local.ctime == 0) GTEST_SKIP() << "the file system tells no birth time";
+    in.before_look = [this] {
+        in.before_look = nullptr;
+        fs::rename(scratch.native() / "corrected", in.disk / "a.txt");
+    };
+    EXPECT_EQ(in.clearer.keep_copy(node), clear_result::moved_aside);
+    EXPECT_THAT(in.kept(), IsEmpty());
+    ASSERT_EQ(in.names().size(), 1);
+    EXPECT_EQ(content_on_disk(in.disk / in.names()[0]), "edited");
+}
+
+// As in a container: a file of the lower layer is created anew when it is moved.
+TEST(path_clearer, keeps_the_synced_version_of_a_file_in_an_overlay) {
+    const small_volume volume("tmpfs");
+    if (!volume) GTEST_SKIP() << "mounting is not allowed here";
+    const fs::path all = volume.native(), merged = all / "merged";
+    for (const char* folder : {"lower", "upper", "work", "merged"}) fs::create_directory(all / folder);
+    std::ofstream(all / "lower/a.txt") << "synced";
+    usleep(20'000); // so that it is not as old as its copy
+    const std::string layers = "lowerdir=" + (all / "lower").string() +
+                               ",upperdir=" + (all / "upper").string() +
+                               ",workdir=" + (all / "work").string();
+    if (mount("none", merged.c_str(), "overlay", 0, layers.c_str()) != 0)
+        GTEST_SKIP() << "there is no overlay";
+    cleared_folder in{volume.path("merged"), merged};
+    EXPECT_EQ(in.clearer.keep_copy(in.synced_node(u"/a.txt", content_id(1))), clear_result::removed);
+    EXPECT_THAT(in.names(), IsEmpty());
+    umount2(merged.c_str(), MNT_DETACH);
 }
 
 TEST_F(path_clearer_test, moves_files_and_folders_aside_without_replacing_anything) {

@@ -205,6 +205,33 @@ TEST(download_task_manager, gives_way_to_edits_during_a_download) {
     EXPECT_EQ(rig.on_disk('/' + names[5]), "My!");
 }
 
+// They were corrected in another folder and moved back, and the change detection does not know it yet.
+TEST(download_task_manager, gives_way_to_corrected_files_of_the_old_size_and_time) {
+    download_rig rig;
+    const scratch_folder outside;
+    for (const std::string name : {"photo", "title"}) {
+        const fs::path file = rig.folder.disk / name, corrected = outside.native() / name;
+        std::ofstream(file) << "10:00";
+        rig.record_synced('/' + name, "10:00");
+        usleep(20'000); // so that the next file is not as old
+        std::ofstream(corrected) << "11:00";
+        last_write_time(corrected, last_write_time(file));
+        rename(corrected, file);
+    }
+    if (rig.node("/photo")->local.ctime == 0) GTEST_SKIP() << "the file system tells no birth time";
+    rig.store({"12:00", "10:00, at the beach"});
+    rig.announce({{"/photo", "12:00"}, {"/title", "10:00, at the beach"}});
+    rig.start();
+    std::set<std::string> looks;
+    while (looks.size() < 2) looks.insert(rig.next("look"));
+    for (const char* const path : {"/photo", "/title"}) rig.record(path, "11:00");
+    rig.next("downloaded");
+    const std::vector<std::string> names = rig.folder.names();
+    ASSERT_EQ(names.size(), 4);
+    EXPECT_EQ(rig.on_disk("/photo") + rig.on_disk('/' + names[1]), "12:0011:00");
+    EXPECT_EQ(rig.on_disk("/title") + rig.on_disk('/' + names[3]), "10:00, at the beach11:00");
+}
+
 TEST(download_task_manager, does_nothing_while_the_root_is_missing) {
     download_rig rig;
     rig.store({"one"});
@@ -304,6 +331,32 @@ TEST(download_task_manager, lets_only_a_folder_wait_that_cannot_be_flushed) {
     EXPECT_TRUE(rig.is_synced("/bad/a"));
     EXPECT_TRUE(rig.is_synced("/bad/lost"));
     EXPECT_THAT(rig.folder.unflushed, testing::Each(testing::Eq(u"/bad")));
+}
+
+// The new file has its size and time, and the change detection is the first to see it.
+TEST(download_task_manager, keeps_a_correction_of_a_file_that_is_not_recorded_yet) {
+    download_rig rig;
+    rig.store({"10:00"});
+    std::atomic<bool> is_failing = true;
+    const watched_syncs syncs([&, root = rig.folder.disk](int file) {
+        return is_failing && fs::read_symlink("/proc/self/fd/" + std::to_string(file)) == root ? EIO : 0;
+    });
+    rig.announce({{"/photo", "10:00"}});
+    rig.start();
+    rig.wait_until([&] { return !rig.folder.unflushed.empty(); });
+    const scratch_folder outside;
+    const fs::path file = rig.folder.disk / "photo", corrected = outside.native() / "photo";
+    usleep(20'000); // so that the new file is not as old
+    std::ofstream(corrected) << "11:00";
+    last_write_time(corrected, last_write_time(file));
+    rename(corrected, file);
+    rig.record("/photo", "11:00");
+    if (rig.node("/photo")->local.ctime == 0) GTEST_SKIP() << "the file system tells no birth time";
+    is_failing = false;
+    rig.next("downloaded");
+    const std::vector<std::string> names = rig.folder.names();
+    ASSERT_EQ(names.size(), 2);
+    EXPECT_EQ(rig.on_disk("/photo") + rig.on_disk('/' + names[1]), "10:0011:00");
 }
 
 TEST(download_task_manager, names_a_file_once_that_the_volume_cannot_take) {
