@@ -114,6 +114,20 @@ TEST(access, to_a_closed_folder_is_passed_on_to_nobody) {
     EXPECT_EQ(access_of(closed / "file").find("4711"), std::string::npos);
 }
 
+TEST(access, to_another_user_s_folder_is_not_closed) {
+    const scratch_folder folder;
+    const std::string other = folder.path("other");
+    std::filesystem::create_directory(folder.native() / "other");
+    if (chown((folder.native() / "other").c_str(), 4711, -1) != 0)
+        GTEST_SKIP() << "giving files to others needs root";
+    for (const path_argument& path :
+         {path_argument(other), path_argument(other, folder.path().size(), owned_by::user)}) {
+        EXPECT_FALSE(is_own_folder(path));
+        EXPECT_FALSE(close_own_folder(path));
+        EXPECT_EQ(last_error(), access_denied);
+    }
+}
+
 TEST(access, is_never_that_of_another_group) {
     const scratch_folder folder;
     folder.write("old");

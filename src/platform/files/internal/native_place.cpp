@@ -260,7 +260,7 @@ std::optional<native_place> locate(const path_argument& path) {
     auto text = to_native_text(path.text());
     if (!text) return std::nullopt;
     native_place place;
-    place.trusted_ = path.trusted();
+    if (path.folders() == owned_by::user) place.trusted_ = path.trusted();
     const bool has_folder =
         path.may_follow_links()
             ? place.enter_path(std::move(*text))

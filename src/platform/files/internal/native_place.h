@@ -40,8 +40,8 @@ public:
 
     // Returns true for a folder of this user that nobody else may enter, and that passes on no group.
     bool is_private_folder() const;
-    // Returns true if an open folder belongs to this user or to the owner of the path's trusted part.
-    // Otherwise errno is EACCES.
+    // Returns true if an open folder belongs to this user or, if the path asks for the user's folders, to the
+    // owner of its trusted part. Otherwise errno is EACCES.
     bool belongs_to_user(int folder);
 
     // Both return an empty descriptor with errno set on failure. The file itself is opened as by openat; a
@@ -63,7 +63,7 @@ private:
     std::string written_name_;
     bool exists_ = false;
     int link_flags_ = 0;                         // O_NOFOLLOW unless links may be followed
-    std::string trusted_;                        // the path of the trusted folder, as the caller wrote it
+    std::string trusted_;                        // the folder whose owner counts as the user, or empty
     uid_t other_owner_ = static_cast<uid_t>(-1); // whose folders count as the user's, too
     struct ::statx status_{};
 };
