@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 
 namespace platform {
 
@@ -17,6 +18,13 @@ struct file_id {
 
 inline file_id id_of(const struct stat& status) {
     return {status.st_dev, status.st_ino};
+}
+
+// Returns true if the file system of an open file or folder shows a block device as its own. Those on servers
+// do not, nor do tmpfs, btrfs and overlays.
+inline bool has_own_device(int opened) {
+    struct stat status;
+    return fstat(opened, &status) == 0 && major(status.st_dev) != 0;
 }
 
 // Returns true if the name, given as for openat, currently refers to the file.

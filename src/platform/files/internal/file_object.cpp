@@ -99,9 +99,10 @@ std::uint32_t reserve_space(int file, off_t from, off_t to) {
     return no_error;
 }
 
-// Goes in steps: a stick's driver may fill the file with zeros, and serve nobody else during a call.
+// On a device it goes in steps: a stick's driver may fill the file with zeros, and serve nobody else during a
+// call. A server would have to answer every step.
 std::uint32_t lengthen(int file, off_t from, off_t to) {
-    constexpr off_t step = 1 << 20;
+    const off_t step = has_own_device(file) ? 1 << 20 : to - from;
     if (const std::uint32_t error = reserve_space(file, from, to)) return error;
     for (off_t size = from; size < to;) {
         size += std::min(step, to - size);

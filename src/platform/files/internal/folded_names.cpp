@@ -1,5 +1,6 @@
 #include "platform/files/internal/folded_names.h"
 
+#include "platform/files/internal/file_id.h"
 #include "platform/files/internal/folder_reader.h"
 #include "platform/files/internal/inotify.h"
 #include "platform/internal/descriptor.h"
@@ -10,8 +11,6 @@
 #include <fcntl.h>
 #include <linux/magic.h>
 #include <mutex>
-#include <sys/stat.h>
-#include <sys/sysmacros.h>
 #include <sys/vfs.h>
 #include <unordered_map>
 #include <unordered_set>
@@ -64,12 +63,6 @@ private:
     names names_;
 };
 
-// Returns true if the file system is on a disk of its own. A FUSE file system may also lead to a network.
-bool is_on_disk(int folder) {
-    struct stat status;
-    return fstat(folder, &status) == 0 && major(status.st_dev) != 0;
-}
-
 // Returns true if inotify sees every change in this file system; on a network file system it does not.
 bool reports_all_changes(int folder) {
     struct statfs volume{};
@@ -83,7 +76,7 @@ bool reports_all_changes(int folder) {
     case OVERLAYFS_SUPER_MAGIC:
     case MSDOS_SUPER_MAGIC:
     case EXFAT_SUPER_MAGIC: return true;
-    case FUSE_SUPER_MAGIC: return is_on_disk(folder);
+    case FUSE_SUPER_MAGIC: return has_own_device(folder); // others may lead to a network
     default: return false;
     }
 }
