@@ -44,6 +44,12 @@ void user_notices::notify_text(text_id reason, std::u16string_view text) {
     show_gathered();
 }
 
+void user_notices::take_back_text(text_id reason, std::u16string_view text) {
+    std::erase_if(gathered_, [&](const gathered_text& waiting) {
+        return waiting.reason == reason && waiting.first == text && waiting.others == 0;
+    });
+}
+
 void user_notices::show_gathered() {
     if (gathered_.empty() || !texts_.pass()) return;
     const gathered_text next = gathered_.front();

@@ -39,6 +39,8 @@ public:
 
     // Tells of a path that cannot be synced. The text names it last.
     void notify_text(text_id reason, std::u16string_view text);
+    // Drops a text that still waits alone: its problem is solved. One that was gathered with others stays.
+    void take_back_text(text_id reason, std::u16string_view text);
     // Shows what was gathered, once it is time. Call it every few seconds.
     void show_gathered();
 

@@ -13,8 +13,10 @@ constexpr std::size_t max_listed_transfers = 50;
 
 folder_sync::folder_sync(const file_path& root, const context& engine, listener& owner)
     : engine_(engine), owner_(owner), folder_(root),
-      problems_(folder_, engine.locale,
-                [this](text_id what, std::u16string_view text) { engine_.notices.notify_text(what, text); }),
+      problems_(
+          folder_, engine.locale,
+          [this](text_id what, std::u16string_view text) { engine_.notices.notify_text(what, text); },
+          [this](text_id what, std::u16string_view text) { engine_.notices.take_back_text(what, text); }),
       state_(engine.stores.database, engine.icons), uploads_(engine.http, state_, folder_, *this),
       commits_(engine.stores.proxy, state_, uploads_, engine.session, engine.notices, problems_, *this),
       outgoing_(folder_, state_, uploads_, commits_, problems_, *this),

@@ -5,6 +5,7 @@
 #include "sync_engine/event_log.h"
 #include "sync_engine/session/dispatcher/user_notices.h"
 #include "sync_engine/session/texts/english_texts.h"
+#include "sync_engine/session/texts/problem_notices.h"
 
 #include <gmock/gmock.h>
 
@@ -13,6 +14,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::EndsWith;
+using testing::HasSubstr;
 using testing::StartsWith;
 
 class notices : public testing::Test {
@@ -120,6 +122,27 @@ TEST_F(notices, of_a_missing_sync_folder_come_before_all_that_waits) {
     pass(30'000);
     notices_->show_gathered();
     EXPECT_EQ(shown().back(), "text [Cannot be read: /b]");
+}
+
+TEST_F(notices, are_taken_back_if_their_problem_is_solved_before) {
+    const sync_folder folder(file_path(u"C:\\Sync"));
+    problem_notices problems(
+        folder, locale_, [&](text_id what, std::u16string_view text) { notices_->notify_text(what, text); },
+        [&](text_id what, std::u16string_view text) { notices_->take_back_text(what, text); });
+    problems.notify(text_id::unreadable, u"/shown");
+    problems.notify(text_id::cache_name_taken, u"/.norvek.cache");
+    problems.notify(text_id::unreadable, u"/waiting");
+    for (const char16_t* const path : {u"/first", u"/second"}) problems.notify(text_id::not_removed, path);
+
+    problems.forget(text_id::unreadable, u"/shown");
+    problems.forget(text_id::cache_name_taken, u"/.norvek.cache");
+    problems.forget(text_id::not_removed, u"/first");
+    for (int time = 0; time < 3; ++time) {
+        pass(30'000);
+        notices_->show_gathered();
+    }
+    EXPECT_THAT(shown(), ElementsAre(HasSubstr("/Sync/shown"), HasSubstr("/Sync/waiting"),
+                                     HasSubstr("/Sync/first and 1 more")));
 }
 
 TEST(request_guid, is_16_new_bytes) {

@@ -38,9 +38,10 @@ public:
             is_scan_done_ = false;
             handed_over_.clear();
             state_.emplace(*database_, *this);
-            notices_.emplace(folder_, texts_, [this](text_id, std::u16string_view text) {
-                shown_.push_back(platform::to_utf8(text));
-            });
+            notices_.emplace(
+                folder_, texts_,
+                [this](text_id, std::u16string_view text) { shown_.push_back(platform::to_utf8(text)); },
+                [](text_id, std::u16string_view) {});
             changes_.emplace(folder_, *database_, *state_, *notices_, *this, scan_period);
         });
     }
