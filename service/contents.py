@@ -25,6 +25,13 @@ NO_CONTENT = b"\xff" * 20  # the content id of folders and empty files
 log = logging.getLogger("contents")
 
 
+def has_room(folder, size=0):
+    """Returns whether a folder's disk has room for so many bytes, besides what is left to others."""
+    disk = shutil.disk_usage(folder)
+    is_known = disk.total > 0  # some servers do not say it
+    return not is_known or disk.free - size >= max(MIN_FREE, min(MAX_FREE, disk.total // 20))
+
+
 def chunk_hash(data):
     view = memoryview(data)
     return sha1(b"".join(md5(view[at:at + BLOCK]).digest() for at in range(0, len(view), BLOCK))).digest()
@@ -80,10 +87,7 @@ class Contents:
         return shutil.disk_usage(self._chunks)
 
     def has_room(self):
-        """Returns whether the disk has room for chunks, besides what is left to others."""
-        disk = self.disk()
-        is_known = disk.total > 0  # some servers do not say it
-        return not is_known or disk.free >= max(MIN_FREE, min(MAX_FREE, disk.total // 20))
+        return has_room(self._chunks)
 
     def announce(self, account, contents):
         """Stores the chunk lists of files. Returns for each the indexes of its missing chunks, or None if it is wrong.
