@@ -101,7 +101,6 @@ TEST(access, can_be_that_of_another_folder) {
     EXPECT_EQ(access_of(old), access_of(made));
 }
 
-// The group's place is taken by one that the file was not shared with.
 // Such a folder may have a list for what will be created in it.
 TEST(access, to_a_closed_folder_is_passed_on_to_nobody) {
     const scratch_folder folder;
@@ -128,6 +127,7 @@ TEST(access, to_another_user_s_folder_is_not_closed) {
     }
 }
 
+// The group's place is taken by one that the file was not shared with.
 TEST(access, is_never_that_of_another_group) {
     const scratch_folder folder;
     folder.write("old");
