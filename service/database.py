@@ -109,7 +109,11 @@ class Database:
         db = self._connect()
         try:
             db.executescript(f"{mode}; PRAGMA journal_mode=WAL; PRAGMA synchronous=FULL; PRAGMA foreign_keys=ON;")
-            db.executescript(SCHEMA)
+            try:
+                db.executescript(SCHEMA)
+            except sqlite3.OperationalError:
+                if not mode:  # on a full disk, a table that an older database lacks waits until there is room
+                    raise
         except BaseException:
             db.close()
             raise

@@ -2,6 +2,7 @@
 
 import contextlib
 import resource
+import sqlite3
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
@@ -64,6 +65,8 @@ class FullDisk(ServiceTest):
 
     def test_it_is_full_when_the_service_starts(self):
         self.service.kill()
+        with contextlib.closing(sqlite3.connect(self.service.folder + "/service.db")) as db:
+            db.execute("DROP TABLE first_versions")  # as if the database were from before it
         with limited(0, ONE_LINE):
             self.service.start()
         self.anna.connect()
