@@ -158,7 +158,7 @@ class Tree:
         """Lists it for the path, and for a content that leaves it: a renamed file brings that to its new path."""
         if before is None:
             db.execute("INSERT OR IGNORE INTO first_versions VALUES (?, ?, ?)", (account.id, key, version))
-        first = self.first_version(account, key, after.content_id, version)
+        first = min(self.first_version(account, key, each.content_id, version) for each in {before or after, after})
         names = (key, before.content_id) if before and before.size else (key,)
         db.executemany("INSERT INTO first_versions VALUES (?, ?, ?) ON CONFLICT (account, name)"
                        " DO UPDATE SET version = min(version, excluded.version)",

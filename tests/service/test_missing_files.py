@@ -80,6 +80,8 @@ class MissingFiles(ServiceTest):
                 ("its name used again", True, old, [added("/sent", old), added("/report", other)]),
                 ("edited, renamed, edited", True, other, [added("/report", new)],
                  [removed("/report", new), added("/sent", new)], [added("/sent", other)]),
+                ("copied, removed, the copy edited", True, other, [added("/sent", old)], [removed("/report", old)],
+                 [added("/sent", other)]),
                 ("removed, written anew", True, new, [removed("/report", old)], [added("/report", new)]),
                 ("copied, the copy edited", False, new, [added("/copy", old)], [added("/copy", new)]))):
             with self.subTest(story):
