@@ -158,7 +158,8 @@ class Tree:
         """Lists it for the path, and for a content that leaves it: a renamed file brings that to its new path."""
         if before is None:
             db.execute("INSERT OR IGNORE INTO first_versions VALUES (?, ?, ?)", (account.id, key, version))
-        first = min(self.first_version(account, key, each.content_id, version) for each in {before or after, after})
+        contents = {each.content_id for each in (before, after) if each}
+        first = min(self.first_version(account, key, each, version) for each in contents)
         names = (key, before.content_id) if before and before.size else (key,)
         db.executemany("INSERT INTO first_versions VALUES (?, ?, ?) ON CONFLICT (account, name)"
                        " DO UPDATE SET version = min(version, excluded.version)",
