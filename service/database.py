@@ -112,7 +112,8 @@ class Database:
             try:
                 db.executescript(SCHEMA)
             except sqlite3.OperationalError:
-                if not mode:  # on a full disk, a table that an older database lacks waits until there is room
+                # On a full disk, a table that an older database lacks waits until there is room.
+                if not mode or not db.execute("SELECT 1 FROM sqlite_master").fetchone():
                     raise
         except BaseException:
             db.close()
