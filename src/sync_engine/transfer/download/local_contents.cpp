@@ -21,15 +21,14 @@ file_path local_contents::find(const std::string& gcid) {
     if (!std::exchange(is_built_, true)) build();
     const file_path synced = find_synced(gcid);
     if (!synced.empty()) return synced;
-    const std::deque<kept_copy>& kept = find_kept(gcid);
+    const std::list<kept_copy>& kept = find_kept(gcid);
     return kept.empty() ? file_path() : kept.front().path;
 }
 
 local_contents::kept_copy* local_contents::next_kept(const std::string& gcid) {
-    std::deque<kept_copy>& kept = find_kept(gcid);
+    std::list<kept_copy>& kept = find_kept(gcid);
     if (kept.empty()) return nullptr;
-    kept.push_back(std::move(kept.front()));
-    kept.pop_front();
+    kept.splice(kept.end(), kept, kept.begin());
     return &kept.back();
 }
 
@@ -58,8 +57,8 @@ file_path local_contents::find_synced(const std::string& gcid) {
 }
 
 // Returns the known copies, the first of which is there. They are looked for again when all have gone.
-std::deque<local_contents::kept_copy>& local_contents::find_kept(const std::string& gcid) {
-    std::deque<kept_copy>& kept = kept_[gcid];
+std::list<local_contents::kept_copy>& local_contents::find_kept(const std::string& gcid) {
+    std::list<kept_copy>& kept = kept_[gcid];
     while (!kept.empty() &&
            (is_rejected(gcid, kept.front().path) || !file_util::path_exists(kept.front().path)))
         kept.pop_front();

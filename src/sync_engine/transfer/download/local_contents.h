@@ -3,7 +3,7 @@
 #include "sync_engine/state/cache/cache_file_mgr.h"
 #include "sync_engine/state/tree/file_tree.h"
 
-#include <deque>
+#include <list>
 #include <map>
 #include <set>
 
@@ -40,7 +40,7 @@ public:
 private:
     void build();
     file_path find_synced(const std::string& gcid);
-    std::deque<kept_copy>& find_kept(const std::string& gcid);
+    std::list<kept_copy>& find_kept(const std::string& gcid);
 
     const file_tree& tree_;
     const sync_folder& folder_;
@@ -49,7 +49,7 @@ private:
     // By the hash of the content id. What it says may be outdated, and is checked before use. Of several
     // files with a content, those come first whose removal is still to be applied: they will be kept copies.
     std::multimap<std::pair<std::size_t, bool>, path_key> paths_;
-    std::unordered_map<std::string, std::deque<kept_copy>> kept_; // likewise, by content id
+    std::unordered_map<std::string, std::list<kept_copy>> kept_; // likewise, by content id
     std::set<std::pair<std::string, std::u16string>> rejected_;
 };
 
