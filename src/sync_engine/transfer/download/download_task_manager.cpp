@@ -336,11 +336,8 @@ void download_task_manager::place(download_item& item, const file_node& node) {
     const bool is_folder = item.dir == dir_flag::directory;
     switch (is_folder ? installer_.make_folder(node.path) : installer_.place_file(node, *item.spare)) {
     case install_result::done: {
-        // A file's size and time are those from before the move: what a program has saved since is a change.
-        // But it may have been born by the move, if its folder is another volume.
-        const file_util::file_info placed = look(node).info;
-        file_util::file_info info = is_folder ? placed : item.spare->info;
-        info.birth_time = placed.birth_time;
+        // A file's size and times are those from before the move: what a program has saved since is a change.
+        const file_util::file_info info = is_folder ? look(node).info : item.spare->info;
         item.spare.reset();
         return set_installed(item, info);
     }
