@@ -287,6 +287,26 @@ TEST_F(folder_watches, lose_nothing_when_a_large_tree_is_removed_and_added_again
     EXPECT_EQ(watched.take().size(), 2'000);
 }
 
+TEST_F(folder_watches, lose_nothing_when_a_folder_is_added_again_while_it_changes) {
+    watch({""});
+    scratch.write("a");
+    take();
+    constexpr int renames = 4'000; // two notices each; 16,384 are queued
+    for (int round = 0; round < 20; ++round) {
+        std::atomic<bool> ended = false;
+        std::thread writer([&] {
+            for (int i = 0; i < renames; i += 2) {
+                move("a", "b");
+                move("b", "a");
+            }
+            ended = true;
+        });
+        while (!ended) EXPECT_TRUE(watched.add(path("")));
+        writer.join();
+        ASSERT_EQ(take().size(), 2 * renames);
+    }
+}
+
 TEST_F(folder_watches, end_silently_with_their_volume) {
     const small_volume volume("tmpfs");
     if (!volume) GTEST_SKIP() << "mounting is not allowed here";

@@ -9,10 +9,12 @@
 
 namespace platform {
 
-// Like inotify_add_watch, for a folder given as for openat; an empty path means the descriptor itself.
+// Like inotify_add_watch, for a folder given as for openat; an empty path means the descriptor itself. If the
+// folder is watched already, the events are added to its watch: the kernel could replace them instead, but
+// loses what happens at that moment.
 inline int add_watch(int queue, int folder, const std::string& path, std::uint32_t events) {
     const std::string start = folder == AT_FDCWD ? "" : "/proc/self/fd/" + std::to_string(folder) + '/';
-    return inotify_add_watch(queue, (start + path).c_str(), events);
+    return inotify_add_watch(queue, (start + path).c_str(), events | IN_MASK_ADD);
 }
 
 inline constexpr std::size_t event_buffer_size = 16 * 1024;
