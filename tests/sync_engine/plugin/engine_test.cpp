@@ -1,5 +1,6 @@
 #include "sync_engine/plugin/engine_test.h"
 
+#include "interfaces/host/stat_dat.h"
 #include "platform/threads/clock.h"
 #include "plugin_support/com/string_ex.h"
 #include "plugin_support/com/string_setter.h"
@@ -15,6 +16,10 @@ engine_test::engine_test() {
         set(("halvesta_" + std::string(server) + "_server").c_str(), "127.0.0.1");
     set("port", std::to_string(service_.port()));
     set("ping_udp_port", std::to_string(service_.udp_port()));
+    // On the usual port it would get the notices for engines that had it before, and ping more often.
+    EXPECT_EQ(host_service<IStatDat>()->SetInt64(STRING_EX("halvesta"), STRING_EX("udp_bind_port"),
+                                                 service_.udp_port() + 1),
+              S_OK);
 }
 
 void engine_test::set(const char* key, const std::string& value, const char* section) const {
