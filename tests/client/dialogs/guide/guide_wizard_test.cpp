@@ -45,8 +45,9 @@ protected:
     static void click(QAbstractButton* button) { QTimer::singleShot(0, button, &QAbstractButton::click); }
     void answer(QMessageBox::StandardButton answer) const {
         wizard->close();
-        click(wizard->findChild<QMessageBox*>()->button(answer));
-        run_for(10);
+        const QPointer question = wizard->findChild<QMessageBox*>();
+        click(question->button(answer));
+        EXPECT_TRUE(run_until([&] { return !question; }));
     }
 
 private:
