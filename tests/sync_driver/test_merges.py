@@ -71,8 +71,9 @@ class Restored(TeamTest):
         (self.one.folder / "lost").mkdir()
         self.team.rest()
         self.other.quit()
-        self.restart_service(self.service.restore)
-        self.service.switch("update held")  # with which the merge begins
+        with self.one.frozen():
+            self.restart_service(self.service.restore)
+            self.service.switch("update held")  # with which the merge begins
         self.service.wait_for_log("update: the answer is late")
         self.service.switch("ping drop", "commit late 0")  # which logs that "lost" is there again
         self.service.wait_for_log("commit: the answer is late")
@@ -99,8 +100,9 @@ class Restored(TeamTest):
         for member in self.team.members:
             member.driver.lines.clear()
 
-        self.restart_service(self.service.restore)
-        self.service.switch("upload late 0", "download late 0")  # which logs each, and changes nothing
+        with self.one.frozen(), self.other.frozen():
+            self.restart_service(self.service.restore)
+            self.service.switch("upload late 0", "download late 0")  # which logs each, and changes nothing
         self.team.rest()
         self.assertNotRegex(self.service.log(), "(up|down)load: ")
         self.assertIn("/lost", self.team.expect_equal().keys())
