@@ -134,7 +134,8 @@ class RunningDriver:
         return [int(line[1]) for line in self.lines if line[0] == kind]
 
     def say(self, line):
-        print(line, file=self.process.stdin, flush=True)
+        with contextlib.suppress(BrokenPipeError):  # when it has ended; end() tells why
+            print(line, file=self.process.stdin, flush=True)
 
     @contextlib.contextmanager
     def frozen(self):

@@ -176,7 +176,8 @@ class TeamTest(DriverTest):
 
     def tearDown(self):
         for member in self.team.members:
-            member.quit()
+            if member.driver:
+                member.quit()
 
 
 def plain_name(path):

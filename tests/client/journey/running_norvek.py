@@ -64,7 +64,7 @@ class RunningNorvek(RunningDriver):
     def quit(self):
         """Chooses that in the menu, which has to be open. Returns the exit status and the standard error."""
         self.click(EXIT)
-        with contextlib.suppress(EOFError, BrokenPipeError):  # when it has ended without a question
+        with contextlib.suppress(EOFError):  # when it has ended without a question
             self.click("Yes")
         return self.end()
 
