@@ -4,6 +4,7 @@
 #include "client/offscreen_application.h"
 
 #include <QKeyEvent>
+#include <QPointer>
 #include <gmock/gmock.h>
 
 namespace {
@@ -109,10 +110,11 @@ TEST_F(shown_tray_menu, is_a_window_until_something_is_chosen_or_the_icon_clicke
     int shown = 0;
     QObject::connect(&menu, &QMenu::aboutToShow, [&] { ++shown; });
     menu.show_until_chosen();
-    ASSERT_TRUE(window());
+    const QPointer first = window();
+    ASSERT_TRUE(first);
     EXPECT_EQ(shown, 1);
-    find(*window(), menu_command::pause)->trigger();
-    EXPECT_TRUE(run_until([&] { return !window(); }));
+    find(*first, menu_command::pause)->trigger();
+    EXPECT_TRUE(run_until([&] { return !first; }));
     EXPECT_THAT(chosen, ElementsAre(menu_command::pause));
 
     menu.show_until_chosen();
