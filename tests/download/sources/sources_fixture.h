@@ -73,8 +73,10 @@ protected:
     }
 
     // Has a sub-task fetch this range of a running task's file from the mirrors, whose files hold only that.
+    // A task's own speed limit does not count for it.
     com_ptr<IP2spSubTask4> start_sub_task(IP2spTask6& task, range part,
-                                          const std::vector<std::string>& mirrors) {
+                                          const std::vector<std::string>& mirrors,
+                                          ISpeedLimit* limit = nullptr) {
         com_ptr<IP2spSubTask> made;
         client.host().run([&] {
             com_ptr<IDispatcherBridge> dispatcher;
@@ -91,6 +93,7 @@ protected:
                 const server_source source{.url = plugin_support::STRING_EX(url)};
                 EXPECT_EQ(made.as<IP2spSubTask4>()->AddServerResource(&source), S_OK);
             }
+            if (limit) made->SetSpeedLimit(ITask::download_limit, limit);
             EXPECT_EQ(made->Start(), S_OK);
         });
         return made.as<IP2spSubTask4>();

@@ -2,6 +2,8 @@
 #include "download/sources/sources_fixture.h"
 #include "peers/vsftpd_server.h"
 
+#include <set>
+
 namespace ferrant {
 namespace {
 
@@ -10,6 +12,24 @@ enum class named_by { hub, client };
 class all_servers : public several_sources, public testing::WithParamInterface<named_by> {
 protected:
     all_servers() : several_sources(GetParam() == named_by::hub) { ftp_server.files().write("sample", file); }
+
+    // Waits until each of these has sent bytes to the task or its sub-task.
+    void wait_for_bytes(std::set<std::string> urls, IP2spTask6& task, IP2spSubTask4* sub_task) {
+        wait_until([&] {
+            std::uint32_t count = 0;
+            task.LockPipeInfo(&count);
+            pipe_info source{};
+            const auto look = [&] {
+                if (source.received_bytes > 0) urls.erase(std::string(source.url, source.url_length));
+            };
+            for (std::uint32_t i = 0; task.GetPipeInfo(i, &source) == S_OK; ++i) look();
+            client.host().run([&] {
+                for (std::uint32_t i = 0; sub_task && sub_task->GetResourceInfo(i, &source) == S_OK; ++i)
+                    look();
+            });
+            return urls.empty();
+        });
+    }
 
     // Expects that the hub has heard of every byte, and of the servers that it should not name again.
     void expect_reports(const file_server& with_other_size, const file_server& without_file) {
@@ -44,10 +64,11 @@ TEST_P(all_servers, deliver_and_the_odd_ones_do_no_harm) {
     com_ptr<IP2spSubTask4> sub_task;
     if (GetParam() == named_by::client) {
         wait_until([&] { return info_of(*task).is_file_created; });
-        sub_task = start_sub_task(*task, {0, file.size()}, mirrors);
+        sub_task = start_sub_task(*task, {0, file.size()}, mirrors, limit.get());
     }
-    // Signing in may take the FTP client longer than the other servers need for the whole file.
-    wait_until([&] { return ftp_server.log().find("RETR") != std::string::npos; });
+    // The quickest could send the whole file before the others have begun.
+    wait_for_bytes({origin.url, mirror.url, secure_mirror.url, ftp_server.url("sample")}, *task,
+                   sub_task.get());
     limit->SetLimit(ISpeedLimit::unlimited);
     wait_until([&] { return info_of(*task).downloaded_bytes > file.size() / 3; });
     short_lived.nginx.kill();
