@@ -1,5 +1,6 @@
 """The service's name leads to another address from now on, while a computer works."""
 
+import os
 import signal
 import subprocess
 import tempfile
@@ -9,7 +10,8 @@ from mounts import enter_own_mounts
 from sync_test import SyncTest, main
 from trees import Account
 
-NAME, NAME_SERVER = "cloud.example", "127.0.0.7"
+NAME = "cloud.example"
+NAME_SERVER = f"127.53.{os.getpid() >> 8 & 255}.{os.getpid() & 255}"  # its port is always the same
 OLD, NEW = "127.0.0.5", "127.0.0.6"
 CLOCK_RATE = 4  # leaves the name server several seconds for its answer
 
