@@ -85,6 +85,7 @@ class RunningDriver:
             [*through, computer.programs / self.program, *arguments], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
             stderr=subprocess.PIPE, encoding="utf-8", env=environment | {"HOME": str(computer.home), "LANG": lang})
         self.lines = []  # all that were read so far
+        self._errors = ""
         self._unread = queue.SimpleQueue()
         self._reader = threading.Thread(target=self._read)
         self._reader.start()
@@ -150,7 +151,9 @@ class RunningDriver:
         """Waits for its end, and returns the exit status and the standard error."""
         while self._next_line():
             pass
-        return self.process.wait(TIMEOUT), self.process.stderr.read()
+        status = self.process.wait(TIMEOUT)
+        self._errors += self.process.stderr.read()
+        return status, self._errors
 
     def close(self):
         self.process.kill()

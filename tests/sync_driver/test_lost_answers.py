@@ -58,8 +58,8 @@ STORIES = {
 class LostAnswers(TeamTest):
     def end_unheard(self, change, end="kill", before_the_end=lambda: None):
         """Ends one side's engine once the service has carried out a change, but not answered."""
-        self.service.switch("commit held x1")
         before = self.service.log().count("commit: the answer is late")
+        self.service.switch("commit held x1")
         change()
         self.service.wait_for_log("commit: the answer is late", before + 1)
         before_the_end()
