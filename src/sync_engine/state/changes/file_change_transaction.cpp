@@ -41,7 +41,7 @@ file_change_transaction::file_change_transaction(const sync_folder& folder, Sync
       classifier_(
           folder, state, [this] { return root_.is_known(); },
           [this](const std::vector<path_key>& keys) { listener_.cancel_transfers(keys); }),
-      root_(folder, database), scan_(folder, database, state, watch_, *this),
+      vanishing_(state.tree()), root_(folder, database), scan_(folder, database, state, watch_, *this),
       watcher_(folder, watch_, scan_,
                [this](std::vector<change_record> records) { post_records(std::move(records), true); }) {
     set_timer(timer_hand_over, hand_over_period, true);
@@ -251,11 +251,10 @@ void file_change_transaction::finish_first_scan() {
 
 // Keeps changes until they are handed over.
 void file_change_transaction::note(const std::vector<path_key>& changed) {
-    for (const path_key& key : changed) {
-        if (!noticed_keys_.insert(key).second) continue;
-        noticed_.push_back(key);
-        last_noticed_ = platform::tick64();
-    }
+    const std::size_t known = noticed_.size();
+    for (const path_key& key : changed)
+        if (noticed_keys_.insert(key).second) noticed_.push_back(key);
+    vanishing_.note(std::span(noticed_).subspan(known));
 }
 
 void file_change_transaction::note_batch() {
@@ -265,20 +264,15 @@ void file_change_transaction::note_batch() {
 
 void file_change_transaction::hand_over() {
     const bool is_quiet = platform::tick64() - last_batch_ >= quiet_time;
-    const bool is_due = is_quiet || (batches_ >= max_batches && !is_removing());
+    const bool is_due = is_quiet || batches_ >= max_batches;
     if (noticed_.empty() || !is_due || !is_root_present()) return;
     batches_ = 0;
     debug_assert(noticed_keys_.size() == noticed_.size());
-    noticed_keys_.clear();
-    submit(std::exchange(noticed_, {}));
-}
-
-// Returns true while somebody may still be removing a folder, which is handed over as a whole. That ends:
-// each path counts once, and only if it was synced.
-bool file_change_transaction::is_removing() const {
-    const file_node* const last = noticed_.empty() ? nullptr : state_.tree().find(noticed_.back());
-    return last && last->local.state == local_state::removed && !last->local.details->old_gcid.empty() &&
-           platform::tick64() - last_noticed_ < quiet_time;
+    if (is_quiet) vanishing_.clear();
+    std::vector<path_key> due = std::exchange(noticed_, {});
+    noticed_ = vanishing_.take_from(due);
+    for (const path_key& key : due) noticed_keys_.erase(key);
+    submit(due);
 }
 
 // Takes back the removals of what is hidden by now. Who moves a folder to another disk and puts a link in its

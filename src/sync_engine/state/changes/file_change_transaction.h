@@ -7,6 +7,7 @@
 #include "sync_engine/state/changes/directory_watcher.h"
 #include "sync_engine/state/changes/dirtraverse.h"
 #include "sync_engine/state/changes/sync_root.h"
+#include "sync_engine/state/changes/vanishing_folders.h"
 
 #include <unordered_set>
 
@@ -31,8 +32,9 @@ protected:
 
 // Finds out what the user changes in the sync folder: what has changed since the last run, and then whatever
 // changes. It records each change in the state of its path, and hands the paths over: those of a scan at
-// once, and others when the folder has been quiet for a while. What a program keeps writing may have to wait
-// before it is recorded; see busy_files. Frame thread only.
+// once, and others when the folder has been quiet for a while, or at the latest after some batches of
+// notices. Folders that somebody is removing wait longer; see vanishing_folders. What a program keeps writing
+// may have to wait before it is recorded; see busy_files. Frame thread only.
 class file_change_transaction final : private scan_listener, private plugin_support::timeout_handler {
 public:
     // Begins to watch the folder and to scan it, as soon as the root is there. Every `scan_period` it scans
@@ -95,7 +97,6 @@ private:
     void classify();
     void finish_first_scan();
     void hand_over();
-    bool is_removing() const;
     void take_back_removals(const std::vector<path_key>& keys);
     void submit(const std::vector<path_key>& keys);
 
@@ -105,6 +106,7 @@ private:
     change_listener& listener_;
     problem_notices& notices_;
     change_classifier classifier_;
+    vanishing_folders vanishing_;
 
     sync_root root_;
     root_state root_state_ = root_state::unseen;
@@ -115,7 +117,6 @@ private:
     bool is_classifying_ = false;      // a call of classify() is on its way
     std::vector<path_key> noticed_;    // changes to hand over when it is quiet, each path once
     std::unordered_set<path_key, path_key::hash> noticed_keys_; // the same ones
-    std::uint64_t last_noticed_ = 0;                            // the tick at which the last one came
     std::uint64_t last_batch_ = 0;
     std::uint32_t batches_ = 0;           // since the last time
     std::atomic<std::size_t> posted_ = 0; // records on their way from the threads

@@ -57,7 +57,8 @@ const story stories[] = {
 };
 
 struct synced_folder : watched_folder {
-    explicit synced_folder(const std::string& root = {}) : watched_folder(root) {
+    template <class... Settings>
+    explicit synced_folder(const Settings&... settings) : watched_folder(settings...) {
         run_shell("mkdir -p d/e f; for name in a b d/x d/e/y z; do echo $name > $name; done");
         start();
         wait_for_scan();
@@ -325,6 +326,40 @@ TEST(watched_folders, keep_a_folder_that_a_link_has_replaced_before_its_removal_
     folder.wait_for_scan();
     EXPECT_THAT(folder.waiting(), IsEmpty());
     EXPECT_THAT(folder.changes_after("rm d"), removals);
+}
+
+// That may take hours. What else is saved does not wait for it, and no part of the folder goes on its own.
+TEST(watched_folders, hand_over_changes_while_a_folder_is_moved_to_another_disk) {
+    synced_folder folder("", 2);
+    folder.changes_after(
+        "mkdir -p photos/old; cd photos; seq 2000 | xargs touch; seq 2000 | (cd old; xargs touch)");
+    folder.commit();
+    std::jthread mover([&](const std::stop_token& stop) {
+        for (int i = 1; i <= 2000 && !stop.stop_requested(); ++i, usleep(10'000))
+            std::filesystem::remove(folder.native() / "photos" / (i % 2 ? "old" : "") / std::to_string(i));
+    });
+    folder.run_shell("echo 1 > n; mv a m");
+    folder.wait_until([&] { return folder.is_handed_over(u"/n"); });
+    mover = {};
+    EXPECT_THAT(folder.changes_after("rm -r photos; ln -s ../photos photos"),
+                ElementsAre("+/m", "+/n", "-/a"));
+}
+
+// As a camera does that always deletes its oldest picture.
+TEST(watched_folders, hand_over_removals_from_a_folder_that_gets_new_files) {
+    synced_folder folder;
+    folder.changes_after("mkdir photos; cd photos; seq 2000 | xargs touch");
+    folder.commit();
+    std::jthread camera([&](const std::stop_token& stop) {
+        for (int i = 1; i <= 2000 && !stop.stop_requested(); ++i) {
+            std::ofstream(folder.native() / "photos" / ("new" + std::to_string(i))) << i;
+            usleep(5000);
+            std::filesystem::remove(folder.native() / "photos" / std::to_string(i));
+            usleep(5000);
+        }
+    });
+    folder.wait_until([&] { return folder.is_handed_over(u"/photos/1"); });
+    EXPECT_TRUE(std::filesystem::exists(folder.native() / "photos" / "2000"));
 }
 
 // The last run has found a part of it. The rest is found by the scan, which does not wait for that.
