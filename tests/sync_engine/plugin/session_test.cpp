@@ -166,6 +166,24 @@ TEST_F(session, the_status_tells_of_a_service_that_is_away_but_not_of_one_lost_p
     }
 }
 
+// Or each refused transfer would cause two log-ins, and the next one would follow at once.
+TEST_F(session, a_service_that_refuses_new_sessions_is_left_alone_for_a_while) {
+    start_host();
+    start_syncing();
+    set_switches("authcode error 10301\nping error 10301");
+    engine_->RequestAuthCode();
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(log_->next_result(), "result 0");
+    const std::size_t results = log_->all("result").size();
+    for (int i = 0; i < 5; ++i) {
+        engine_->RequestAuthCode();
+        log_->next("auth");
+    }
+    EXPECT_EQ(log_->all("result").size(), results);
+    set_switches("");
+    pass(20'000);
+    log_->next("space"); // the answer to a ping
+}
+
 TEST_F(session, a_failed_update_is_asked_for_again) {
     start_host();
     start_syncing();

@@ -18,8 +18,8 @@ constexpr std::uint32_t max_unconfirmed_merges = 3; // a backup may follow anoth
 update_cycle::update_cycle(const proxy_settings& proxy, const account_data& account, account_session& session,
                            status_reporter& status, listener& owner)
     : account_(account), session_(session), status_(status), owner_(owner),
-      last_renewal_(platform::tick() - renewal_period), ping_handler_(proxy, *this),
-      update_handler_(proxy, *this) {}
+      last_renewal_(platform::tick() - renewal_period), last_refusal_(platform::tick() - retry_delay),
+      ping_handler_(proxy, *this), update_handler_(proxy, *this) {}
 
 void update_cycle::reset() {
     ping_handler_.reset();
@@ -27,6 +27,7 @@ void update_cycle::reset() {
     kill_timers();
     note_answer();
     owed_ping_.reset();
+    last_refusal_ = platform::tick() - retry_delay;
     update_deferred_ = false;
 }
 
@@ -45,8 +46,14 @@ bool update_cycle::can_send() const {
     return account_.is_open() && !session_.session_id().empty() && !is_busy();
 }
 
+// A service that refuses even new sessions refuses transfers, too, and each of these wants a ping.
 void update_cycle::want_ping(ping_reason reason) {
     if (account_.sync_root().empty()) return;
+    const std::uint32_t since_refusal = platform::tick() - last_refusal_;
+    if (reason != ping_reason::login && since_refusal < retry_delay) {
+        set_timer(timer_retry, retry_delay - since_refusal, false); // unless it is set already
+        return;
+    }
     owed_ping_ = std::max(owed_ping_, std::optional(reason));
     send_owed_ping();
 }
@@ -84,7 +91,7 @@ void update_cycle::on_ping_ok(const ping_answer& response) {
             request_update();
         }
     } else if (ping.session_id == session_.session_id()) {
-        session_.begin_login(ping.reason != ping_reason::login);
+        session_.begin_login(note_refusal());
     } else {
         repeat_with_new_session(ping);
     }
@@ -112,10 +119,17 @@ bool update_cycle::on_ping_refused(std::uint16_t result) {
     else if (result == result_wrong_credentials || result == result_credentials_outdated)
         session_.notify_failure(sync_result::refused);
     else if (is_session_lost(result))
-        session_.renew(last_ping_.reason != ping_reason::login);
+        session_.renew(note_refusal());
     else
         return false;
     return true;
+}
+
+// Notes that the session of the last ping was refused. Returns true if the next log-in wants a ping.
+bool update_cycle::note_refusal() {
+    const bool is_new_session = last_ping_.reason == ping_reason::login;
+    if (is_new_session) last_refusal_ = platform::tick();
+    return !is_new_session;
 }
 
 // The log-in that the ping's answer calls for has overtaken it, and may have wanted no ping of its own.

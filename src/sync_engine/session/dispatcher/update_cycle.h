@@ -39,8 +39,8 @@ public:
 
     // Sends a ping, or owes it. Does nothing while there is no sync root.
     void send_ping() { want_ping(ping_reason::other); }
-    // The same after a log-in. If this ping causes the next log-in, that one wants no ping: a service that
-    // refuses every session would otherwise make the two take turns for ever.
+    // The same after a log-in. If this ping causes the next log-in, that one wants no ping, and others wait
+    // for a while: a service that refuses every session would otherwise make the two take turns for ever.
     void send_ping_after_login() { want_ping(ping_reason::login); }
 
     // The file server that the log-in has named cannot be reached. If the service still answers, it may have
@@ -76,6 +76,7 @@ private:
     void send_owed_ping();
     void note_answer();
     bool on_ping_refused(std::uint16_t result);
+    bool note_refusal();
     void repeat_with_new_session(const sent_ping& ping);
     bool has_gone_back(const sent_ping& ping, std::int32_t answered);
     void request_update();
@@ -101,6 +102,7 @@ private:
     std::uint32_t failed_pings_ = 0; // in a row
     bool is_service_away_ = false;
     std::uint32_t last_renewal_; // the tick of the last log-in for a new file server
+    std::uint32_t last_refusal_; // the tick at which a new session was last refused
     sent_ping last_ping_;
 
     cmd_halvesta_ping_handler ping_handler_;
