@@ -293,16 +293,18 @@ void file_change_transaction::take_back_removals(const std::vector<path_key>& ke
 
 // Leaves out what no longer waits, and what comes twice. Removals go first, those of the longest paths before
 // all others. A removed folder takes along what was removed from it before: that may still be in noticed_ or
-// loaded_.
+// loaded_, and must not come again, behind the folder.
 void file_change_transaction::submit(const std::vector<path_key>& keys) {
     take_back_removals(keys);
     std::vector<const file_node*> removed, changed;
     std::unordered_set<path_key, path_key::hash> known;
     const file_tree& tree = state_.tree();
     const auto add = [&](const file_node& node) {
-        if (!node.local.is_waiting() || !known.insert(node.key).second) return;
+        const bool is_removed = node.local.state == local_state::removed;
+        if (!node.local.is_waiting() || (is_removed && node.local.under_way_since != 0)) return;
+        if (!known.insert(node.key).second) return;
         state_.set_under_way(node.key, true);
-        (node.local.state == local_state::removed ? removed : changed).push_back(&node);
+        (is_removed ? removed : changed).push_back(&node);
     };
     for (const path_key& key : keys) {
         const file_node* const node = tree.find(key);
@@ -311,7 +313,7 @@ void file_change_transaction::submit(const std::vector<path_key>& keys) {
         if (node->local.state != local_state::removed) continue;
         for (const path_key& below_key : tree.collect_subtree(*node)) {
             const file_node& below = *tree.find(below_key);
-            if (below.local.state == local_state::removed && below.local.under_way_since == 0) add(below);
+            if (below.local.state == local_state::removed) add(below);
         }
     }
     std::ranges::stable_sort(removed, std::greater(),

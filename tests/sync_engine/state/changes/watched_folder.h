@@ -37,6 +37,7 @@ public:
         frame_.run([&] {
             is_scan_done_ = false;
             handed_over_.clear();
+            removals_.clear();
             state_.emplace(*database_, *this);
             notices_.emplace(
                 folder_, texts_,
@@ -139,7 +140,10 @@ private:
         EXPECT_TRUE(changes_->is_root_present());
         for (const path_key& key : keys) {
             const file_node& node = *state_->tree().find(key);
-            if (node.local.state == local_state::removed) expect_content_handed_over(node);
+            if (node.local.state == local_state::removed) {
+                expect_content_handed_over(node);
+                EXPECT_TRUE(removals_.insert(node.local.action_id).second) << "twice";
+            }
             handed_over_.insert(key);
         }
     }
@@ -171,6 +175,7 @@ private:
     int markers_ = 0;
     bool is_scan_done_ = false;
     std::set<path_key> handed_over_;
+    std::set<std::string> removals_; // the action ids of those that were handed over
     std::vector<std::string> shown_;
 };
 
